@@ -1,0 +1,35 @@
+/**
+ * The shared model: what all rooms read and some write. An imported variable can't be assigned, so it is one
+ * record. What belongs to one room alone stays in that room.
+ */
+import type { Conversation, Message, State } from './records.ts'
+
+export const chat = {
+  /** The server's last full answer, or the copy saved on the device; null before either. */
+  state: null as State | null,
+  /** Id of the open conversation, 0 while the home view shows. */
+  current: 0,
+  currentConv: null as Conversation | null,
+  /** Highest message id on screen in the open conversation. */
+  lastId: 0,
+  /** Signature of the message page painted last; emptied to have the next full load paint again. */
+  lastMsgSig: '',
+  /** The open conversation's messages by their id as text. */
+  msgStore: new Map<string, Message>(),
+  /** Id of the message that the composer answers, 0 for none. */
+  replyTo: 0,
+  /** True until the first state and the first opening of this page have settled. */
+  qxInitialRestorePending: true,
+  /** An opening is between its start and the hand-over of its first load. */
+  qxOpeningConv: false,
+  /** Private conversations made on this device that the state does not list yet, by id. */
+  qxPendingPrivateConvs: new Map<number, Conversation>(),
+}
+
+export const me = (): string => chat.state?.me ?? ''
+
+/** The server's clock where it is known, else the device's, in whole seconds. */
+export const nowSeconds = (): number => chat.state?.server || Math.floor(Date.now() / 1000)
+
+export const conversationById = (id: number): Conversation | undefined =>
+  chat.state?.conversations?.find((conversation) => conversation.id === id)

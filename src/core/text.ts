@@ -1,0 +1,76 @@
+/** Text on its way into the page: escaping, markup, small readings of values from outside. */
+
+const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+/** Any value as text that is safe in markup and in quoted attributes. */
+export const esc = (value: unknown): string => String(value ?? '').replace(/[&<>"']/g, (sign) => entities[sign]!)
+
+/** Text that is markup already. Only `html` and `raw` make it. */
+export class Markup {
+  constructor(private readonly text: string) {}
+  toString(): string {
+    return this.text
+  }
+}
+
+type Piece = Markup | string | number | null | undefined | false | readonly Piece[]
+
+/**
+ * Markup from a template. What is put in is escaped, unless it is markup itself; lists are joined, and nothing
+ * stands for null, undefined and false.
+ */
+export function html(strings: TemplateStringsArray, ...pieces: Piece[]): Markup {
+  let text = strings[0]!
+  for (let i = 0; i < pieces.length; i++) text += written(pieces[i]) + strings[i + 1]!
+  return new Markup(text)
+}
+
+function written(piece: Piece): string {
+  if (piece == null || piece === false) return ''
+  if (piece instanceof Markup) return piece.toString()
+  if (Array.isArray(piece)) return piece.map(written).join('')
+  return esc(piece)
+}
+
+/** Takes a text as markup: for our own drawings, never for anything that a member or a server wrote. */
+export const raw = (text: string): Markup => new Markup(text)
+
+export const noMarkup = raw('')
+
+/** Replaces what an element holds. */
+export function fill(element: Element, content: Markup): void {
+  element.innerHTML = content.toString()
+}
+
+/** The one element that the markup describes, not yet in the page. */
+export function build<T extends HTMLElement = HTMLElement>(content: Markup): T {
+  const template = document.createElement('template')
+  template.innerHTML = content.toString().trim()
+  return template.content.firstElementChild as T
+}
+
+/** A picture address for a style: quoted, and unable to leave its quotes. */
+export function cssUrl(address: string): string {
+  return `url("${address.replace(/["\\\n\r\f]/g, (sign) => '%' + sign.charCodeAt(0).toString(16).padStart(2, '0'))}")`
+}
+
+/** A value from outside as a finite number, 0 when it is none. */
+export function num(value: unknown): number {
+  const number = Number(value ?? 0)
+  return Number.isFinite(number) ? number : 0
+}
+
+/** A value from outside as trimmed text. */
+export const trimmed = (value: unknown): string => String(value ?? '').trim()
+
+/** Parsed JSON, or undefined for text that is none: a broken text from outside is no failure of ours. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,0 +1,103 @@
+// Bundles the client, the page's own modules, the service worker and the server into build/.
+import { createHash } from 'node:crypto'
+import { cpSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import * as esbuild from 'esbuild'
+import { root } from './setup.mjs'
+
+const out = join(root, 'build')
+
+const browser = {
+  bundle: true,
+  minify: true,
+  sourcemap: 'linked',
+  target: ['chrome111', 'firefox121', 'safari16.4'],
+  logLevel: 'warning',
+  absWorkingDir: root,
+}
+
+/** One entry a bundle. Scripts are classic ones: the client finds its own address by the script element. */
+const bundles = [
+  {
+    ...browser,
+    format: 'iife',
+    loader: { '.svg': 'text' },
+    entryPoints: ['src/main.ts'],
+    outfile: 'build/assets/app.js',
+  },
+  {
+    ...browser,
+    loader: { '.svg': 'dataurl', '.woff2': 'file' },
+    entryPoints: ['src/styles.css'],
+    outfile: 'build/assets/app.css',
+  },
+  {
+    ...browser,
+    loader: { '.svg': 'dataurl' },
+    entryPoints: ['site/page/login.css'],
+    outfile: 'build/assets/login.css',
+  },
+  { ...browser, format: 'iife', entryPoints: ['site/page/modules/main.ts'], outfile: 'build/assets/page.js' },
+  { ...browser, format: 'iife', entryPoints: ['site/phone/phone.ts'], outfile: 'build/assets/phone.js' },
+  { ...browser, format: 'iife', entryPoints: ['site/worker/service-worker.ts'], outfile: 'build/worker.js' },
+  { ...browser, format: 'iife', entryPoints: ['src/core/loaders/main.ts'], outfile: 'build/app-pages.js' },
+  {
+    bundle: true,
+    platform: 'node',
+    target: 'node20',
+    format: 'esm',
+    packages: 'external',
+    sourcemap: 'linked',
+    logLevel: 'warning',
+    absWorkingDir: root,
+    loader: { '.svg': 'text' },
+    entryPoints: ['site/server/main.ts'],
+    outfile: 'build/server.mjs',
+  },
+]
+
+const folders = {
+  'art/sign': 'assets/sign',
+  'art/sounds': 'assets/sounds',
+  'art/portraits': 'demo/portraits',
+  'art/pictures': 'demo/pictures',
+}
+
+const present = () => bundles.filter(({ entryPoints }) => existsSync(join(root, entryPoints[0])))
+
+export async function build() {
+  rmSync(out, { recursive: true, force: true })
+  copyFolders()
+  await Promise.all(present().map((options) => esbuild.build(options)))
+  writeRelease()
+}
+
+/** Builds again as files are saved; `changed` runs after every round that worked. */
+export async function watch(changed) {
+  rmSync(out, { recursive: true, force: true })
+  copyFolders()
+  let timer
+  const afterwards = {
+    name: 'afterwards',
+    setup: (run) =>
+      run.onEnd(({ errors }) => {
+        clearTimeout(timer)
+        if (!errors.length) timer = setTimeout(() => (writeRelease(), changed()), 150)
+      }),
+  }
+  for (const options of present()) (await esbuild.context({ ...options, plugins: [afterwards] })).watch()
+}
+
+function copyFolders() {
+  mkdirSync(out, { recursive: true })
+  for (const [from, to] of Object.entries(folders)) cpSync(join(root, from), join(out, to), { recursive: true })
+}
+
+/** The release tag names the files that the page loads: same files, same tag, on every machine. */
+function writeRelease() {
+  const hash = createHash('sha256')
+  const assets = join(out, 'assets')
+  for (const name of readdirSync(assets).sort())
+    if (/\.(js|css)$/.test(name)) hash.update(name).update(readFileSync(join(assets, name)))
+  writeFileSync(join(out, 'release.txt'), `chat-web-${hash.digest('hex').slice(0, 12)}`)
+}

@@ -1,0 +1,60 @@
+// What a fresh clone lacks: the packages, and for the tests a browser. Plain JavaScript, since nothing is installed yet.
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = fileURLToPath(new URL('..', import.meta.url))
+
+/** Installs the packages of the lock file when they are missing or older than it. */
+export function ensurePackages() {
+  const installed = join(root, 'node_modules/.package-lock.json')
+  if (existsSync(installed) && sameVersions(installed, join(root, 'package-lock.json'))) return
+  console.log('Installing packages …')
+  const npm = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  })
+  if (npm.status !== 0) process.exit(npm.status ?? 1)
+}
+
+function sameVersions(installed, wanted) {
+  const versions = (file) => {
+    const { packages } = JSON.parse(readFileSync(file, 'utf8'))
+    return Object.entries(packages).filter(([path]) => path)
+  }
+  const have = new Map(versions(installed).map(([path, { version }]) => [path, version]))
+  return versions(wanted).every(
+    ([path, { version, optional }]) => have.get(path) === version || (optional && !have.has(path)),
+  )
+}
+
+/** The path of a Chromium, or '' when there is none. CHROMIUM names one that lies elsewhere. */
+export function findChromium() {
+  if (process.env.CHROMIUM) return process.env.CHROMIUM
+  const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+    for (const name of names) if (existsSync(join(folder, name))) return join(folder, name)
+  }
+  const elsewhere = [
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+  ]
+  return elsewhere.find((path) => existsSync(path)) ?? ''
+}
+
+/** Finds a browser for the tests; on Debian, as root, installs it with a font for emoji. */
+export function ensureChromium() {
+  const found = findChromium()
+  if (found) return found
+  if (process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
+    console.log('Installing Chromium …')
+    const quiet = { stdio: ['ignore', 'ignore', 'inherit'], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }
+    execFileSync('apt-get', ['update', '-qq'], quiet)
+    execFileSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-color-emoji'], quiet)
+    return findChromium()
+  }
+  console.error('The tests need Chromium: install the package "chromium", or name the program in CHROMIUM.')
+  process.exit(1)
+}

@@ -1,0 +1,29 @@
+// `npm start`: installs what is missing, builds, and serves the site. With --watch it does so again after every save.
+import { fork } from 'node:child_process'
+import { join } from 'node:path'
+import { ensurePackages, root } from './setup.mjs'
+
+ensurePackages()
+const { build, watch } = await import('./build.mjs')
+
+let server
+function serve() {
+  server = fork(join(root, 'build/server.mjs'), { cwd: root, execArgv: ['--enable-source-maps'] })
+  server.on('exit', (code, signal) => {
+    if (!signal && !server.replaced) process.exit(code ?? 0)
+  })
+}
+
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => server?.kill(signal))
+
+if (process.argv.includes('--watch')) {
+  await watch(() => {
+    if (!server) return serve()
+    server.replaced = true
+    server.once('exit', serve)
+    server.kill('SIGTERM')
+  })
+} else {
+  await build()
+  serve()
+}
