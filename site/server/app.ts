@@ -1,0 +1,83 @@
+/** The web server: what holds for every request, and where each of them goes. */
+import type { IncomingMessage } from 'node:http'
+import cookie from '@fastify/cookie'
+import multipart from '@fastify/multipart'
+import staticFiles from '@fastify/static'
+import websocket from '@fastify/websocket'
+import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify'
+import { asksForAction, createApi, sendFailure, sendStoredFile } from './api.ts'
+import { installAppPackage } from './app-package.ts'
+import { longestFileBytes, readText } from './form.ts'
+import { installPages } from './pages.ts'
+import { installRealtime, socketOptions } from './realtime.ts'
+import { reportFailure } from './report.ts'
+import { callerOf, sessionCookie } from './sessions.ts'
+import { installStaticFiles } from './static-files.ts'
+import { stateSubject } from './state.ts'
+import { Refusal, type Site, type Subject } from './subject.ts'
+
+/** An upload over a slow line may take this long, the client's own patience and a little. */
+const requestTimeoutMs = 450_000
+
+const headersOfAll = {
+  // Addresses hold device ids: they must not travel to other sites.
+  'Referrer-Policy': 'same-origin',
+  'X-Content-Type-Options': 'nosniff',
+  'X-Frame-Options': 'SAMEORIGIN',
+}
+
+export async function createApp(site: Site, subjects: Subject[]): Promise<FastifyInstance> {
+  const app = fastify({
+    // Fastify's own log would hold addresses, and with them tokens.
+    logger: false,
+    requestTimeout: requestTimeoutMs,
+    // A proxy on this machine may say who really asked, and that it was over https.
+    trustProxy: 'loopback',
+  })
+  app.removeAllContentTypeParsers()
+  app.addContentTypeParser('*', (_: FastifyRequest, body: IncomingMessage) => readText(body))
+  await app.register(cookie)
+  await app.register(multipart, {
+    throwFileSizeLimit: false,
+    limits: { fileSize: longestFileBytes, files: 8, fields: 100, fieldSize: 1024 * 1024 },
+  })
+  await app.register(websocket, { options: socketOptions })
+  await app.register(staticFiles, { serve: false })
+
+  app.addHook('onRequest', async (_, reply) => void reply.headers(headersOfAll))
+  app.setErrorHandler((problem: FastifyError | Refusal, request, reply) => {
+    // What the web server itself refuses is the asker's fault, not ours.
+    const isBadRequest = 'statusCode' in problem && (problem.statusCode ?? 500) < 500
+    const failure = isBadRequest ? new Refusal('bad_request') : problem
+    if (asksForAction(request)) return sendFailure(reply, 'request', failure)
+    if (failure instanceof Refusal) return reply.code(403).type('text/plain; charset=utf-8').send('Nem elérhető.')
+    reportFailure('request', failure)
+    return reply.code(500).type('text/plain; charset=utf-8').send('Hiba történt. Próbáld újra egy kicsit később.')
+  })
+  app.setNotFoundHandler((request, reply) =>
+    asksForAction(request)
+      ? sendFailure(reply, 'request', new Refusal('not_found'))
+      : reply.code(404).type('text/plain; charset=utf-8').send('Nincs ilyen oldal.'),
+  )
+
+  const all = [stateSubject(subjects), ...subjects]
+  installPages(app, site, createApi(site, all))
+  installStaticFiles(app, site.settings)
+  installAppPackage(app, site.settings)
+  installMemberFiles(app, site, all)
+  installRealtime(app, site)
+  return app
+}
+
+/** Files behind addresses of their own: only for members, and only those that the subject lets this member see. */
+function installMemberFiles(app: FastifyInstance, site: Site, subjects: Subject[]): void {
+  for (const [address, find] of subjects.flatMap((subject) => Object.entries(subject.files ?? {}))) {
+    app.get(address.endsWith('/') ? `${address}*` : address, async (request, reply) => {
+      const caller = callerOf(site, request.cookies[sessionCookie])
+      const { '*': name = '' } = request.params as { '*'?: string }
+      const fields = request.query as Record<string, unknown>
+      const header = (wanted: string) => String(request.headers[wanted.toLowerCase()] ?? '')
+      return sendStoredFile(reply, await find(site, { caller, fields, files: [], visible: false, header }, name))
+    })
+  }
+}

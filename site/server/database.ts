@@ -1,0 +1,96 @@
+/**
+ * The one database file. Its calls are synchronous, so a write is whole before anything else runs; `write` makes
+ * several of them one, and holds back every announcement until they are stored.
+ */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import Libsql from 'libsql'
+
+export type Value = string | number | null
+/** Its columns have the types that the tables give them. */
+// oxlint-disable-next-line typescript/no-explicit-any
+export type Row = Record<string, any>
+
+export interface Database {
+  /** All rows; values go in by position, never into the text. */
+  all<T = Row>(sql: string, ...values: Value[]): T[]
+  get<T = Row>(sql: string, ...values: Value[]): T | undefined
+  /** Answers the new row's id and how many rows changed. */
+  run(sql: string, ...values: Value[]): { id: number; changes: number }
+  /** All or nothing. Inside another write it joins that one. */
+  write<T>(work: () => T): T
+  /** Runs once the surrounding write is stored, at once outside one; never when the write fails. */
+  afterWrite(step: () => void): void
+  close(): void
+}
+
+export function openDatabase(folder: string): Database {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const file = new Libsql(join(folder, 'chat.db'))
+  // FULL: an answered write survives a crash of the machine, not only of the program.
+  for (const setting of ['journal_mode = WAL', 'synchronous = FULL', 'foreign_keys = ON', 'busy_timeout = 4000']) {
+    file.exec(`PRAGMA ${setting}`)
+  }
+
+  const statements = new Map<string, Libsql.Statement>()
+  const prepared = (sql: string) => {
+    let statement = statements.get(sql)
+    if (!statement) statements.set(sql, (statement = file.prepare(sql)))
+    return statement
+  }
+
+  let waiting: (() => void)[] | null = null
+
+  return {
+    all: <T>(sql: string, ...values: Value[]) => prepared(sql).all(values) as T[],
+    get<T>(sql: string, ...values: Value[]) {
+      const row = prepared(sql).get(values) as Row | undefined
+      // The driver's own note on how long it took.
+      if (row) delete row._metadata
+      return row as T | undefined
+    },
+    run(sql, ...values) {
+      const { lastInsertRowid, changes } = prepared(sql).run(values)
+      return { id: Number(lastInsertRowid), changes }
+    },
+    write(work) {
+      if (waiting) return work()
+      // Fails when another program holds the file: then nothing has begun.
+      file.exec('BEGIN IMMEDIATE')
+      const steps: (() => void)[] = []
+      waiting = steps
+      let result
+      try {
+        result = work()
+        file.exec('COMMIT')
+      } catch (failure) {
+        file.exec('ROLLBACK')
+        throw failure
+      } finally {
+        waiting = null
+      }
+      for (const step of steps) step()
+      return result
+    },
+    afterWrite(step) {
+      if (waiting) waiting.push(step)
+      else step()
+    },
+    close: () => file.close(),
+  }
+}
+
+/** Runs the statements that this data folder has not seen yet, subject by subject. */
+export function migrate(db: Database, subjects: Record<string, { migrations?: string[] }>): void {
+  db.run('CREATE TABLE IF NOT EXISTS migrations (subject TEXT, number INTEGER, PRIMARY KEY (subject, number))')
+  for (const [subject, { migrations = [] }] of Object.entries(subjects)) {
+    const done = new Set(db.all('SELECT number FROM migrations WHERE subject = ?', subject).map((row) => row.number))
+    migrations.forEach((statement, number) => {
+      if (done.has(number)) return
+      db.write(() => {
+        db.run(statement)
+        db.run('INSERT INTO migrations VALUES (?, ?)', subject, number)
+      })
+    })
+  }
+}

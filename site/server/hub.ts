@@ -1,0 +1,119 @@
+/**
+ * The realtime channel's server side: knows which sockets are open and whom an event concerns. Events say only that
+ * something changed; members' clients then ask. Each announcement waits until its write is stored.
+ */
+import type { Database } from './database.ts'
+
+export type EventKind =
+  | 'message'
+  | 'message_edit'
+  | 'message_delete'
+  | 'reaction'
+  | 'seen'
+  | 'typing_on'
+  | 'typing_off'
+  | 'presence'
+  | 'state'
+  | 'call'
+
+export interface Event {
+  kind: EventKind
+  cid?: number
+  mid?: number
+}
+
+/** One open socket of a member. */
+export interface Connection {
+  memberId: number
+  sessionId: number
+  send(event: Event): void
+  close(): void
+}
+
+export interface Hub {
+  /**
+   * Tells all devices of these members; their next state answer will be a full one. The device of `exceptSessionId`
+   * hears nothing: it made the change.
+   */
+  announce(event: Event, memberIds: Iterable<number>, exceptSessionId?: number): void
+  /** "state" to everybody: gathered for a moment, since every client then loads its state. */
+  announceToAll(): void
+  /** Differs after every change that a member's state shows, and from every other member's. */
+  version(memberId: number): string
+  connections(): Iterable<Connection>
+  connect(connection: Connection): void
+  disconnect(connection: Connection): void
+  /** Closes the sockets of sessions that have ended. */
+  endSessions(sessionIds: Iterable<number>): void
+  /** This kind of event went out for this conversation within the last two seconds. */
+  announcedLately(kind: EventKind, conversationId: number): boolean
+}
+
+/** Kinds that have answers of their own and leave the state as it is. */
+const passing = new Set<EventKind>(['typing_on', 'typing_off', 'presence'])
+
+const gatheringMs = 2000
+const latelyMs = 2000
+
+export function createHub(db: Database): Hub {
+  // A number of this run of the server stands before the counts, since they begin anew with it.
+  const run = Date.now().toString(36)
+  const versions = new Map<number, number>()
+  let versionOfAll = 0
+  const connections = new Map<number, Set<Connection>>()
+  const announcedAt = new Map<string, number>()
+  let gathering: NodeJS.Timeout | undefined
+
+  const all = () => [...connections.values()].flatMap((ofMember) => [...ofMember])
+
+  return {
+    announce(event, memberIds, exceptSessionId) {
+      const receivers = new Set(memberIds)
+      db.afterWrite(() => {
+        if (event.cid) noteAnnounced(announcedAt, `${event.kind}:${event.cid}`)
+        for (const id of receivers) {
+          if (!passing.has(event.kind)) versions.set(id, (versions.get(id) ?? 0) + 1)
+          for (const connection of connections.get(id) ?? []) {
+            if (connection.sessionId !== exceptSessionId) connection.send(event)
+          }
+        }
+      })
+    },
+    announceToAll() {
+      db.afterWrite(() => {
+        versionOfAll++
+        gathering ??= setTimeout(() => {
+          gathering = undefined
+          for (const connection of all()) connection.send({ kind: 'state' })
+        }, gatheringMs).unref()
+      })
+    },
+    version: (memberId) => `${run}.${versionOfAll}.${memberId}.${versions.get(memberId) ?? 0}`,
+    connections: all,
+    connect(connection) {
+      const ofMember = connections.get(connection.memberId) ?? new Set()
+      connections.set(connection.memberId, ofMember.add(connection))
+    },
+    disconnect(connection) {
+      const ofMember = connections.get(connection.memberId)
+      if (ofMember?.delete(connection) && !ofMember.size) connections.delete(connection.memberId)
+    },
+    endSessions(sessionIds) {
+      const ended = new Set(sessionIds)
+      for (const connection of all()) if (ended.has(connection.sessionId)) connection.close()
+    },
+    announcedLately: (kind, conversationId) =>
+      Date.now() - (announcedAt.get(`${kind}:${conversationId}`) ?? 0) < latelyMs,
+  }
+}
+
+/** The newest stand last, so that the old ones can go from the front. */
+function noteAnnounced(announcedAt: Map<string, number>, key: string): void {
+  const now = Date.now()
+  announcedAt.delete(key)
+  announcedAt.set(key, now)
+  for (const [old, at] of announcedAt) {
+    if (now - at < latelyMs) break
+    announcedAt.delete(old)
+  }
+}

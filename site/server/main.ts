@@ -1,0 +1,71 @@
+/** Starts the chat site and stops it properly. */
+import { mkdirSync, rmSync } from 'node:fs'
+import type { FastifyInstance } from 'fastify'
+import { createApp } from './app.ts'
+import { migrate, openDatabase } from './database.ts'
+import { openCommunity } from './demo/community.ts'
+import { startCompany } from './demo/company.ts'
+import { createHub } from './hub.ts'
+import { openKeyedHash } from './keyed-hash.ts'
+import { ensureMembers } from './members.ts'
+import { createPresence } from './presence.ts'
+import { readSettings, WrongSetting, type Settings } from './settings.ts'
+import type { Site } from './subject.ts'
+import { subjects } from './subjects.ts'
+import { createTyping } from './typing.ts'
+
+async function main(): Promise<void> {
+  const settings = readSettings(process.env)
+  const site = openSite(settings)
+  const community = await openCommunity(site)
+  await ensureMembers(site.db, settings.members, community?.memberIds)
+  for (const subject of Object.values(subjects)) subject.start?.(site)
+  const app = await createApp(site, Object.values(subjects))
+  const address = await app.listen({ host: settings.host, port: settings.port })
+
+  if (community) startCompany(site, community.memberIds)
+  const invitation = community && `\nPróbáld ki Anna, Réka vagy Bence nevével. A közös jelszavuk: ${community.password}`
+  console.log(`A chat itt érhető el: ${address}/chat/${invitation ?? ''}`)
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void stop(app, site))
+}
+
+function openSite(settings: Settings): Site {
+  const db = openDatabase(settings.dataFolder)
+  migrate(db, subjects)
+  // Files of requests that a crash cut off.
+  rmSync(settings.temporaryFolder, { recursive: true, force: true })
+  const { uploadFolder, thumbFolder, previewFolder, avatarFolder, temporaryFolder } = settings
+  for (const folder of [uploadFolder, thumbFolder, previewFolder, avatarFolder, temporaryFolder]) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+  }
+  const hub = createHub(db)
+  return {
+    settings,
+    db,
+    hub,
+    presence: createPresence(db, hub),
+    typing: createTyping(db, hub),
+    keyedHash: openKeyedHash(settings.dataFolder),
+  }
+}
+
+/** Running requests are answered first, but a hanging one does not keep the server alive. */
+async function stop(app: FastifyInstance, site: Site): Promise<void> {
+  setTimeout(() => app.server.closeAllConnections(), 3000).unref()
+  await app.close()
+  site.presence.stop()
+  site.db.close()
+  process.exit(0)
+}
+
+main().catch((failure) => {
+  console.error(startFailure(failure))
+  process.exit(1)
+})
+
+/** What whoever starts the site can do something about, in one line. */
+function startFailure(failure: NodeJS.ErrnoException): string {
+  const port = process.env.PORT || 8080
+  if (failure.code === 'EADDRINUSE') return `A ${port} port már foglalt. Válassz másikat, például: PORT=8081 npm start`
+  return failure instanceof WrongSetting ? failure.message : (failure.stack ?? String(failure))
+}

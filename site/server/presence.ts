@@ -1,0 +1,128 @@
+/**
+ * Who is there. A member is present while one of their devices has the chat on screen and says so at least every 65
+ * seconds; a device that leaves properly ends that at once. What others were last seen at outlives the server.
+ */
+import type { Database } from './database.ts'
+import type { Hub } from './hub.ts'
+import { guarded } from './report.ts'
+
+export interface Presence {
+  /** A device has the chat on screen. `sentAtMs` is its own clock, 0 when it gave none. */
+  seen(memberId: number, device: string, sentAtMs: number): void
+  /** A device no longer shows the chat; reports that it sent earlier and that arrive later count for nothing. */
+  left(memberId: number, device: string, sentAtMs: number): void
+  isPresent(memberId: number): boolean
+  /** Last activity of whoever was here since the server started, by member id. The table has the others'. */
+  lastSeen(memberId: number): number | undefined
+  /** The overview looks different to others: somebody came, went, or hides now. */
+  changed(): void
+  /** Writes down when everybody was last seen. */
+  stop(): void
+}
+
+interface Device {
+  /** Unix seconds; 0 after it has left. */
+  seenAt: number
+  /** When it left, by its own clock. */
+  leftAtMs: number
+  /** When anything came from it, in Unix seconds. */
+  heardAt: number
+}
+
+const presentSeconds = 65
+const sweepMs = 5000
+const storeEverySweeps = 12
+/** Coming and going is told at most this often. */
+const announceEveryMs = 5000
+
+const nowSeconds = () => Math.floor(Date.now() / 1000)
+
+export function createPresence(db: Database, hub: Hub): Presence {
+  const devices = new Map<number, Map<string, Device>>()
+  const present = new Set<number>()
+  const lastSeen = new Map<number, number>()
+  const unstored = new Set<number>()
+  let announcing: NodeJS.Timeout | undefined
+  let announceAgain = false
+  let sweeps = 0
+
+  function announce(): void {
+    if (announcing) {
+      announceAgain = true
+      return
+    }
+    hub.announce(
+      { kind: 'presence' },
+      [...hub.connections()].map(({ memberId }) => memberId),
+    )
+    announceAgain = false
+    announcing = setTimeout(() => {
+      announcing = undefined
+      if (announceAgain) announce()
+    }, announceEveryMs).unref()
+  }
+
+  /** Looks at a member's devices anew; tells the others when the member came or went. */
+  function judge(memberId: number): void {
+    const limit = nowSeconds() - presentSeconds
+    const isHere = [...(devices.get(memberId)?.values() ?? [])].some(({ seenAt }) => seenAt > 0 && seenAt >= limit)
+    if (isHere === present.has(memberId)) return
+    if (isHere) present.add(memberId)
+    else present.delete(memberId)
+    if (!db.get('SELECT 1 FROM members WHERE id = ? AND availability_hidden = 1', memberId)) announce()
+  }
+
+  function sweep(): void {
+    const forgotten = nowSeconds() - 2 * presentSeconds
+    for (const [memberId, ofMember] of devices) {
+      judge(memberId)
+      for (const [key, { heardAt }] of ofMember) if (heardAt < forgotten) ofMember.delete(key)
+      if (!ofMember.size) devices.delete(memberId)
+    }
+    if (++sweeps % storeEverySweeps === 0) store()
+  }
+
+  function store(): void {
+    if (!unstored.size) return
+    db.write(() => {
+      for (const id of unstored) db.run('UPDATE members SET last_seen = ? WHERE id = ?', lastSeen.get(id) ?? 0, id)
+    })
+    unstored.clear()
+  }
+
+  const sweeping = setInterval(guarded('presence', sweep), sweepMs).unref()
+
+  function deviceOf(memberId: number, key: string): Device {
+    const ofMember = devices.get(memberId) ?? new Map<string, Device>()
+    devices.set(memberId, ofMember)
+    const device = ofMember.get(key) ?? { seenAt: 0, leftAtMs: 0, heardAt: 0 }
+    ofMember.set(key, device)
+    device.heardAt = nowSeconds()
+    return device
+  }
+
+  return {
+    seen(memberId, key, sentAtMs) {
+      const device = deviceOf(memberId, key)
+      if (sentAtMs && sentAtMs <= device.leftAtMs) return
+      device.seenAt = nowSeconds()
+      lastSeen.set(memberId, device.seenAt)
+      unstored.add(memberId)
+      judge(memberId)
+    },
+    left(memberId, key, sentAtMs) {
+      const device = deviceOf(memberId, key)
+      device.seenAt = 0
+      device.leftAtMs = Math.max(device.leftAtMs, sentAtMs || Date.now())
+      judge(memberId)
+    },
+    isPresent: (memberId) => present.has(memberId),
+    lastSeen: (memberId) => lastSeen.get(memberId),
+    changed: announce,
+    stop() {
+      clearInterval(sweeping)
+      clearTimeout(announcing)
+      store()
+    },
+  }
+}

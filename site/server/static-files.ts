@@ -1,0 +1,86 @@
+/**
+ * The files that the build made: client, style sheets, sounds, pictures. Texts are compressed once and kept; an address
+ * that names the release may be kept by browsers for ever.
+ */
+import { createHash } from 'node:crypto'
+import { readFile, stat } from 'node:fs/promises'
+import { join, normalize, sep } from 'node:path'
+import { promisify } from 'node:util'
+import { brotliCompress, constants, gzip } from 'node:zlib'
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import type { Settings } from './settings.ts'
+
+const textTypes: Record<string, string> = {
+  js: 'text/javascript; charset=utf-8',
+  css: 'text/css; charset=utf-8',
+  map: 'application/json; charset=utf-8',
+  json: 'application/json; charset=utf-8',
+  svg: 'image/svg+xml',
+  txt: 'text/plain; charset=utf-8',
+}
+
+interface Packed {
+  changedAt: number
+  tag: string
+  plain: Buffer
+  br: Buffer
+  gzip: Buffer
+}
+
+const forEver = 'public, max-age=31536000, immutable'
+const revalidated = 'no-cache'
+
+export function installStaticFiles(app: FastifyInstance, settings: Settings): void {
+  const assets = join(settings.buildFolder, 'assets')
+  const packed = new Map<string, Promise<Packed>>()
+
+  /** The file in all its forms; made anew only after the file itself changed. */
+  async function packedFile(path: string): Promise<Packed> {
+    const changedAt = (await stat(path)).mtimeMs
+    const known = packed.get(path)
+    if (known && (await known).changedAt === changedAt) return known
+    const packing = pack(path, changedAt)
+    packed.set(path, packing)
+    packing.catch(() => packed.delete(path))
+    return packing
+  }
+
+  async function send(request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply> {
+    const { '*': name } = request.params as { '*': string }
+    const { v } = request.query as { v?: unknown }
+    reply.header('X-Content-Type-Options', 'nosniff')
+    reply.header('Cache-Control', v === settings.release ? forEver : revalidated)
+    const type = textTypes[name.slice(name.lastIndexOf('.') + 1)]
+    const path = normalize(join(assets, name))
+    if (!type || !path.startsWith(assets + sep)) return reply.sendFile(name, assets, { cacheControl: false })
+    const file = await packedFile(path).catch(() => null)
+    if (file) return sendPacked(request, reply.type(type), file)
+    reply.callNotFound()
+    return reply
+  }
+
+  // Pages name these files from the root and from their own folder.
+  for (const folder of ['/assets/', '/chat/assets/']) app.get(`${folder}*`, send)
+  app.get('/favicon.ico', (_, reply) => reply.sendFile('favicon.ico', join(assets, 'sign'), { maxAge: '7d' }))
+}
+
+function sendPacked(request: FastifyRequest, reply: FastifyReply, file: Packed): FastifyReply {
+  reply.headers({ ETag: file.tag, Vary: 'Accept-Encoding' })
+  if (request.headers['if-none-match'] === file.tag) return reply.code(304).send()
+  const accepted = String(request.headers['accept-encoding'] ?? '')
+  const encoding = /\bbr\b/.test(accepted) ? 'br' : /\bgzip\b/.test(accepted) ? 'gzip' : 'plain'
+  if (encoding !== 'plain') reply.header('Content-Encoding', encoding)
+  return reply.send(file[encoding])
+}
+
+async function pack(path: string, changedAt: number): Promise<Packed> {
+  const plain = await readFile(path)
+  const [br, zipped] = await Promise.all([
+    promisify(brotliCompress)(plain, {
+      params: { [constants.BROTLI_PARAM_QUALITY]: 9, [constants.BROTLI_PARAM_SIZE_HINT]: plain.length },
+    }),
+    promisify(gzip)(plain),
+  ])
+  const tag = `"${createHash('sha256').update(plain).digest('base64url').slice(0, 22)}"`
+  return { changedAt, tag, plain, br, gzip: zipped }
+}

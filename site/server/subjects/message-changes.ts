@@ -1,0 +1,161 @@
+/** Changes to messages that were sent: edited or taken back by their authors, hidden or cleared by whoever has them. */
+import { contentChanged, memberIdsOf, placeOf, requireWriting, type Place } from '../conversation-access.ts'
+import type { Row } from '../database.ts'
+import { flag, has, int, text } from '../fields.ts'
+import { discardUploads } from '../member-files.ts'
+import { nameKey } from '../members.ts'
+import { hasStill, messageOf } from '../message-access.ts'
+import { noteLink } from '../message-links.ts'
+import { messageBody } from '../message-text.ts'
+import { Refusal, type Answer, type Request, type Site, type Subject } from '../subject.ts'
+
+export const messageChanges: Subject = {
+  actions: {
+    edit_message: editMessage,
+    delete_message: deleteMessage,
+    delete_self: deleteForSelf,
+    clear_conversation_for_me: clearConversation,
+  },
+}
+
+const nowSeconds = () => Math.floor(Date.now() / 1000)
+
+function editMessage(site: Site, { caller, fields }: Request): Answer {
+  const { db, hub } = site
+  const found = messageOf(site, caller, int(fields, 'message_id'))
+  if (!found) throw new Refusal('not_found')
+  const { message, place } = found
+  if (message.sender_id !== caller.id || !hasStill(db, place, message.id)) throw new Refusal('forbidden')
+  requireWriting(place)
+  const body = messageBody(fields.body)
+  if (!body || message.deleted_at || isPhotoOfGroup(site, message)) throw new Refusal('bad_request')
+
+  const answer = { conversation_id: place.id, message_id: message.id }
+  if (body === message.body) return answer
+  db.write(() => {
+    db.run(
+      `UPDATE messages SET body = ?, edited_at = ?, link_url = '', link_title = '', link_description = '',
+         link_image = '', link_site = '' WHERE id = ?`,
+      body,
+      nowSeconds(),
+      message.id,
+    )
+    noteLink(db, message.id, place.id, body)
+    contentChanged(site, place.id)
+    hub.announce({ kind: 'message_edit', cid: place.id, mid: message.id }, memberIdsOf(db, place.id))
+  })
+  return answer
+}
+
+/** Photos that were sent together are shown as one: a text would have no place. */
+function isPhotoOfGroup({ db }: Site, message: Row): boolean {
+  const [, batch] = /^(media_batch_[a-z\d]+_)\d+$/i.exec(message.client_nonce ?? '') ?? []
+  if (!batch) return false
+  // ":" follows the digits.
+  const others = db.all(
+    'SELECT id FROM messages WHERE client_nonce > ? AND client_nonce < ? LIMIT 2',
+    batch,
+    `${batch}:`,
+  )
+  return others.length > 1
+}
+
+function deleteMessage(site: Site, { caller, fields }: Request): Answer {
+  const messageId = int(fields, 'message_id')
+  const found = messageOf(site, caller, messageId)
+  // A repeat of the request that took away the marker.
+  if (!found) return { message_id: messageId }
+  if (found.message.sender_id !== caller.id) throw new Refusal('forbidden')
+  if (flag(fields, 'marker_delete')) removeMarker(site, found.message)
+  else takeBack(site, found.message)
+  return { conversation_id: found.place.id, message_id: messageId }
+}
+
+/** Leaves a marker for everyone: that something stood there, and whose it was. */
+export function takeBack(site: Site, message: Row): void {
+  const { db, hub } = site
+  if (message.deleted_at) return
+  db.write(() => {
+    db.run(
+      `UPDATE messages SET deleted_at = ?, edited_at = 0, body = '', file = '', file_name = '', file_mime = '',
+         file_size = 0, audio_duration = 0, link_url = '', link_title = '', link_description = '', link_image = '',
+         link_site = '' WHERE id = ?`,
+      nowSeconds(),
+      message.id,
+    )
+    for (const table of ['reactions', 'links', 'unread'])
+      db.run(`DELETE FROM ${table} WHERE message_id = ?`, message.id)
+    discardUploads(site, [message.file])
+    contentChanged(site, message.conversation_id)
+    hub.announce(deletionOf(message), memberIdsOf(db, message.conversation_id))
+  })
+}
+
+function removeMarker(site: Site, message: Row): void {
+  const { db, hub } = site
+  // Its text is still there: first it has to be taken back.
+  if (!message.deleted_at) throw new Refusal('bad_request')
+  db.write(() => {
+    db.run('DELETE FROM messages WHERE id = ?', message.id)
+    contentChanged(site, message.conversation_id)
+    hub.announce(deletionOf(message), memberIdsOf(db, message.conversation_id))
+  })
+}
+
+const deletionOf = (message: Row) =>
+  ({ kind: 'message_delete', cid: message.conversation_id, mid: message.id }) as const
+
+/** Everybody else keeps the message; that its conversation changed is told to all, which does no harm. */
+function deleteForSelf(site: Site, { caller, fields }: Request): Answer {
+  const { db, hub } = site
+  const messageId = int(fields, 'message_id')
+  const found = messageOf(site, caller, messageId)
+  if (!found) return { message_id: messageId }
+  db.write(() => {
+    const { changes } = db.run(
+      'INSERT OR IGNORE INTO hidden_messages (member_id, message_id) VALUES (?, ?)',
+      caller.id,
+      messageId,
+    )
+    if (!changes) return
+    db.run('DELETE FROM unread WHERE message_id = ? AND member_id = ?', messageId, caller.id)
+    contentChanged(site, found.place.id)
+    hub.announce(deletionOf(found.message), [caller.id])
+  })
+  return { conversation_id: found.place.id, message_id: messageId }
+}
+
+/** The member's side of the conversation is empty then; what nobody has any more goes for good. */
+function clearConversation(site: Site, { caller, fields }: Request): Answer {
+  const { db, hub } = site
+  if (has(fields, 'clear_actor') && nameKey(text(fields, 'clear_actor')) !== nameKey(caller.name)) {
+    throw new Refusal('account_changed')
+  }
+  const place = placeOf(site, caller, int(fields, 'conversation_id'))
+  const newest = db.get('SELECT max(id) AS id FROM messages WHERE conversation_id = ?', place.id)?.id ?? 0
+  const cutoff = Math.max(place.cleared_last_id, newest)
+  db.write(() => {
+    db.run(
+      'UPDATE participants SET cleared_last_id = ?, marked_unread = 0 WHERE conversation_id = ? AND member_id = ?',
+      cutoff,
+      place.id,
+      caller.id,
+    )
+    db.run('DELETE FROM unread WHERE member_id = ? AND conversation_id = ?', caller.id, place.id)
+    if (place.type === 'private') eraseWhatNobodyHas(site, place)
+    hub.announce({ kind: 'state', cid: place.id }, [caller.id])
+  })
+  return { conversation_id: place.id, cleared_last_id: cutoff }
+}
+
+function eraseWhatNobodyHas(site: Site, place: Place): void {
+  const { db } = site
+  const lowest = db.get('SELECT min(cleared_last_id) AS id FROM participants WHERE conversation_id = ?', place.id)?.id
+  const range = [place.id, lowest] as const
+  const files = db.all(`SELECT file FROM messages WHERE conversation_id = ? AND id <= ? AND file <> ''`, ...range)
+  db.run('DELETE FROM messages WHERE conversation_id = ? AND id <= ?', ...range)
+  discardUploads(
+    site,
+    files.map(({ file }) => file),
+  )
+}

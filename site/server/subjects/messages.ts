@@ -1,0 +1,120 @@
+/** Messages and what each member's devices know of them: the tables, and the one read by which clients load them. */
+import { channelToken } from '../channels.ts'
+import { contentChangeKey, lastMessageId, placeOf } from '../conversation-access.ts'
+import { flag, int } from '../fields.ts'
+import { messagePage } from '../message-pages.ts'
+import { messageRecords } from '../message-records.ts'
+import { firstUnreadId, markRead, unreadAmong, unreadCount } from '../read-marks.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
+
+export const messages: Subject = {
+  migrations: [
+    `CREATE TABLE messages (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      conversation_id INTEGER NOT NULL REFERENCES conversations ON DELETE CASCADE,
+      sender_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      body TEXT NOT NULL DEFAULT '',
+      created_at INTEGER NOT NULL,
+      edited_at INTEGER NOT NULL DEFAULT 0,
+      deleted_at INTEGER NOT NULL DEFAULT 0,
+      reply_to INTEGER NOT NULL DEFAULT 0,
+      file TEXT NOT NULL DEFAULT '',
+      file_name TEXT NOT NULL DEFAULT '',
+      file_mime TEXT NOT NULL DEFAULT '',
+      file_size INTEGER NOT NULL DEFAULT 0,
+      audio_duration INTEGER NOT NULL DEFAULT 0,
+      link_url TEXT NOT NULL DEFAULT '',
+      link_title TEXT NOT NULL DEFAULT '',
+      link_description TEXT NOT NULL DEFAULT '',
+      link_image TEXT NOT NULL DEFAULT '',
+      link_site TEXT NOT NULL DEFAULT '',
+      source_device TEXT NOT NULL DEFAULT '',
+      client_nonce TEXT UNIQUE
+    )`,
+    `CREATE INDEX messages_of_conversation ON messages (conversation_id, id)`,
+    // A row for every message that a member has not read: counting and finding the first one stay cheap.
+    `CREATE TABLE unread (
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      conversation_id INTEGER NOT NULL REFERENCES conversations ON DELETE CASCADE,
+      message_id INTEGER NOT NULL REFERENCES messages ON DELETE CASCADE,
+      PRIMARY KEY (member_id, conversation_id, message_id)
+    ) WITHOUT ROWID`,
+    // shown: the reader let others see read marks at that moment.
+    `CREATE TABLE reads (
+      message_id INTEGER NOT NULL REFERENCES messages ON DELETE CASCADE,
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      at INTEGER NOT NULL,
+      shown INTEGER NOT NULL,
+      PRIMARY KEY (message_id, member_id)
+    ) WITHOUT ROWID`,
+    `CREATE TABLE deliveries (
+      message_id INTEGER NOT NULL REFERENCES messages ON DELETE CASCADE,
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      PRIMARY KEY (message_id, member_id)
+    ) WITHOUT ROWID`,
+    `CREATE TABLE reactions (
+      message_id INTEGER NOT NULL REFERENCES messages ON DELETE CASCADE,
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      reaction TEXT NOT NULL,
+      PRIMARY KEY (message_id, member_id)
+    ) WITHOUT ROWID`,
+    // Messages that a member deleted for themselves.
+    `CREATE TABLE hidden_messages (
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      message_id INTEGER NOT NULL REFERENCES messages ON DELETE CASCADE,
+      PRIMARY KEY (message_id, member_id)
+    ) WITHOUT ROWID`,
+    // Deleting a message takes its unread marks along.
+    `CREATE INDEX unread_of_message ON unread (message_id)`,
+    `CREATE INDEX reads_of_member ON reads (member_id, at)`,
+    `CREATE INDEX messages_by_file ON messages (file) WHERE file <> ''`,
+    `CREATE INDEX files_of_conversation ON messages (conversation_id, id) WHERE file <> ''`,
+    // Nonces of messages that are gone altogether: a late repeat must not bring them back.
+    `CREATE TABLE spent_nonces (nonce TEXT PRIMARY KEY, member_id INTEGER NOT NULL) WITHOUT ROWID`,
+    `CREATE TRIGGER messages_spend_nonces AFTER DELETE ON messages WHEN old.client_nonce IS NOT NULL
+     BEGIN INSERT OR IGNORE INTO spent_nonces VALUES (old.client_nonce, old.sender_id); END`,
+  ],
+
+  reads: { messages: loadMessages },
+}
+
+function loadMessages(site: Site, { caller, fields }: Request): Answer {
+  const { db } = site
+  const place = placeOf(site, caller, int(fields, 'conversation_id'))
+  const isOpening = flag(fields, 'open_anchor') === 1
+  const lean = flag(fields, 'lean')
+
+  // Before the mark: what was unread when the member came.
+  const firstUnread = firstUnreadId(db, place)
+  const page = messagePage(db, place, fields, isOpening ? firstUnread : 0)
+  const wasUnread = unreadAmong(
+    db,
+    place,
+    page.rows.map(({ id }) => id),
+  )
+  // A copy for the device's archive is nobody's reading.
+  const marksRead = flag(fields, 'mark_read') && !flag(fields, 'archive_sync')
+  const newlyRead = marksRead ? markRead(site, caller, place) : 0
+
+  const messages = messageRecords(site, page.rows, { lean: lean === 1 })
+  for (const message of messages) message.was_unread_for_me = wasUnread.has(message.id) ? 1 : 0
+  const newest = lastMessageId(db, place)
+  return {
+    conversation_id: place.id,
+    messages,
+    content_mode: page.mode,
+    content_floor: page.floor || undefined,
+    has_more_before: page.hasMoreBefore ? 1 : 0,
+    has_more_after: page.hasMoreAfter ? 1 : 0,
+    content_change_key: contentChangeKey(place),
+    content_last_message_id: newest,
+    cleared_last_id: place.cleared_last_id,
+    unread: unreadCount(db, place),
+    first_unread_id: firstUnread,
+    unread_snapshot_last_id: isOpening ? newest : undefined,
+    lean: lean || undefined,
+    marked_read: newlyRead,
+    read_mark_allowed: place.read_receipts,
+    realtime_channel: channelToken(site, caller.id, place.id),
+  }
+}

@@ -1,0 +1,89 @@
+/** Who is there and who is writing: the small answers for which clients ask again and again. */
+import { canWrite, contentChangeKey, lastMessageId, messageChangeKey, placeOf } from '../conversation-access.ts'
+import { themeOf } from '../conversation-records.ts'
+import { flag, int, text } from '../fields.ts'
+import { allMembers, unseenBy } from '../members.ts'
+import type { Answer, Caller, Site, Subject } from '../subject.ts'
+
+export const presence: Subject = {
+  reads: {
+    presence_overview: (site, { caller }) => ({ ...overview(site, caller), server: nowSeconds() }),
+    typing(site, { caller, fields }) {
+      const place = placeOf(site, caller, int(fields, 'conversation_id'))
+      site.typing.set(place.id, caller.id, flag(fields, 'typing') === 1 && canWrite(place))
+      return {}
+    },
+    typing_overview: (site, { caller }) => ({ typing: typingBy(site, caller) }),
+    conversation_probe(site, { caller, fields }) {
+      const place = placeOf(site, caller, int(fields, 'conversation_id'))
+      return {
+        conversation_id: place.id,
+        typing: typingBy(site, caller)[place.id] ?? [],
+        message_change_key: messageChangeKey(place),
+        content_change_key: contentChangeKey(place),
+        last_message_id: lastMessageId(site.db, place),
+        ...themeOf(place),
+      }
+    },
+  },
+
+  actions: {
+    /** What a device shows. The report that it sends on leaving overtakes earlier ones that are still on their way. */
+    active_conversation(site, { caller, fields }) {
+      const visible = flag(fields, 'visible')
+      const sentAtMs = int(fields, 'ts') || int(fields, '_')
+      if (visible) site.presence.seen(caller.id, String(caller.sessionId), sentAtMs)
+      else site.presence.left(caller.id, String(caller.sessionId), sentAtMs)
+      return { visible }
+    },
+    presence_offline(site, { caller, fields }) {
+      site.presence.left(caller.id, String(caller.sessionId), int(fields, 'ts'))
+      return {}
+    },
+    /** The request itself has refreshed the device's record; a position adds the town. */
+    active_client_touch(site, { caller, fields }) {
+      const place = ['gps_city', 'gps_region', 'gps_country_name'].map((name) => text(fields, name, 120)).find(Boolean)
+      if (place) site.db.run('UPDATE devices SET place = ? WHERE id = ?', place, caller.deviceId)
+      return {}
+    },
+  },
+
+  passing(site, caller, state) {
+    Object.assign(state, overview(site, caller))
+    const typing = typingBy(site, caller)
+    for (const conversation of state.conversations as Answer[]) {
+      conversation.typing = typing[Number(conversation.id)] ?? []
+    }
+  },
+}
+
+const nowSeconds = () => Math.floor(Date.now() / 1000)
+
+/** Both maps by account name, without those who hide and those whom this member does not meet. */
+function overview(site: Site, caller: Caller): Answer {
+  const unseen = unseenBy(site.db, caller.id)
+  const shown = allMembers(site.db)
+    .filter((member) => !member.availability_hidden && !unseen.has(member.id))
+    .map(({ id, name, last_seen }) => ({ id, name, at: site.presence.lastSeen(id) ?? last_seen }))
+  const byName = (members: typeof shown) => Object.fromEntries(members.map(({ name, at }) => [name, at]))
+  return {
+    online: byName(shown.filter(({ id }) => site.presence.isPresent(id))),
+    last_seen: byName(shown.filter(({ at }) => at > 0)),
+  }
+}
+
+/** Names of others by conversation id, only where somebody writes. */
+function typingBy({ db, typing }: Site, caller: Caller): Record<string, string[]> {
+  const names: Record<string, string[]> = {}
+  const writing = typing.now()
+  if (!writing.length) return names
+  const rows = db.all(
+    `SELECT me.conversation_id AS id, writer.name FROM json_each(?) pair
+     JOIN participants me ON me.member_id = ? AND me.conversation_id = json_extract(pair.value, '$[0]')
+     JOIN members writer ON writer.id = json_extract(pair.value, '$[1]') AND writer.id <> me.member_id`,
+    JSON.stringify(writing),
+    caller.id,
+  )
+  for (const { id, name } of rows) (names[id] ??= []).push(name)
+  return names
+}

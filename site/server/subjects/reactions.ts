@@ -1,0 +1,39 @@
+/** One reaction of each member to a message. */
+import { memberIdsOf, requireWriting, statusChanged } from '../conversation-access.ts'
+import { int, text } from '../fields.ts'
+import { hasStill, messageOf } from '../message-access.ts'
+import { reactionsOf } from '../message-records.ts'
+import { Refusal, type Answer, type Request, type Site, type Subject } from '../subject.ts'
+
+export const reactions: Subject = {
+  actions: { react },
+}
+
+/** The same reaction again takes it back, another one replaces it. */
+function react(site: Site, { caller, fields }: Request): Answer {
+  const { db, hub } = site
+  const reaction = text(fields, 'reaction')
+  const found = messageOf(site, caller, int(fields, 'message_id'))
+  if (!found || found.message.deleted_at) throw new Refusal('not_found')
+  const { message, place } = found
+  if (!hasStill(db, place, message.id)) throw new Refusal('forbidden')
+  if (!/^[\w-]{1,60}$/.test(reaction)) throw new Refusal('bad_request')
+  requireWriting(place)
+
+  db.write(() => {
+    const values = [message.id, caller.id, reaction] as const
+    const { changes } = db.run(
+      'DELETE FROM reactions WHERE message_id = ? AND member_id = ? AND reaction = ?',
+      ...values,
+    )
+    if (!changes)
+      db.run('INSERT OR REPLACE INTO reactions (message_id, member_id, reaction) VALUES (?, ?, ?)', ...values)
+    statusChanged(site, place.id)
+    hub.announce({ kind: 'reaction', cid: place.id, mid: message.id }, memberIdsOf(db, place.id))
+  })
+  return {
+    conversation_id: place.id,
+    message_id: message.id,
+    reactions: reactionsOf(db, [message.id]).get(message.id) ?? {},
+  }
+}

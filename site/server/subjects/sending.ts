@@ -1,0 +1,109 @@
+/**
+ * Takes in what members send. Clients send again whenever an answer was lost, also days later and from two tabs at
+ * once: a message is stored once for each nonce, and a repeat gets the first answer again, whatever has changed since.
+ */
+import { renameSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import { channelToken } from '../channels.ts'
+import { placeOf, requireWriting, type Place } from '../conversation-access.ts'
+import type { Row } from '../database.ts'
+import { has, int, text } from '../fields.ts'
+import { fileTypeOf } from '../file-types.ts'
+import { hasStill } from '../message-access.ts'
+import { awaitsPreview } from '../message-links.ts'
+import { messageRecords } from '../message-records.ts'
+import { messageBody, oneLine } from '../message-text.ts'
+import { storeMessage, type MessageDraft } from '../store-message.ts'
+import { Refusal, type Answer, type Caller, type Request, type Site, type Subject } from '../subject.ts'
+
+export const sending: Subject = {
+  actions: {
+    // All in one go: nothing else runs between the look for a repeat and the storing.
+    send: (site, request) => site.db.write(() => send(site, request)),
+  },
+}
+
+function send(site: Site, { caller, fields, files }: Request): Answer {
+  const clientNonce = nonceOf(fields)
+  const repeated = clientNonce && answerToRepeat(site, caller, clientNonce)
+  if (repeated) return repeated
+
+  if (has(fields, 'photo_outbox_scope') && fields.photo_outbox_scope !== photoOutboxScope(site, caller.id)) {
+    throw new Refusal('photo_account_changed')
+  }
+  const place = placeOf(site, caller, int(fields, 'conversation_id'))
+  requireWriting(place)
+
+  const body = messageBody(fields.body)
+  const file = files[0] ? keepFile(site, files[0], int(fields, 'audio_duration')) : {}
+  if (!body && !files[0]) throw new Refusal('bad_request')
+  const message = storeMessage(site, {
+    conversationId: place.id,
+    senderId: caller.id,
+    body,
+    replyTo: answeredMessage(site, place, int(fields, 'reply_to')),
+    sourceDevice: fields.source_device === 'mobile' ? 'mobile' : 'web',
+    clientNonce,
+    ...file,
+  })
+  return sentAnswer(site, caller, message)
+}
+
+/** Names the account whose photos wait on a device; the page gets it with the markup. */
+export const photoOutboxScope = ({ keyedHash }: Pick<Site, 'keyedHash'>, memberId: number): string =>
+  keyedHash('photo outbox', memberId)
+
+function nonceOf(fields: Record<string, unknown>): string {
+  const nonce = text(fields, 'client_nonce')
+  if (nonce && !/^[\w.:-]{1,96}$/.test(nonce)) throw new Refusal('bad_request')
+  return nonce
+}
+
+/** Null when nobody has sent this nonce yet. On every screen a nonce stands for one row: nobody takes another's. */
+function answerToRepeat(site: Site, caller: Caller, nonce: string): Answer | null {
+  const { db } = site
+  const message = db.get('SELECT * FROM messages WHERE client_nonce = ?', nonce)
+  const senderId = message?.sender_id ?? db.get('SELECT member_id FROM spent_nonces WHERE nonce = ?', nonce)?.member_id
+  if (!senderId) return null
+  if (senderId !== caller.id) throw new Refusal('bad_request')
+  if (!message || isGoneFor(site, caller, message)) return { duplicate_deleted: 1 }
+  const answer = sentAnswer(site, caller, message)
+  return message.deleted_at ? { ...answer, duplicate_deleted: 1 } : answer
+}
+
+/** The sender has deleted or cleared it for themselves. Having left the conversation takes nothing away from them. */
+function isGoneFor({ db }: Site, caller: Caller, message: Row): boolean {
+  const isMember = db.get(
+    'SELECT 1 FROM participants WHERE conversation_id = ? AND member_id = ?',
+    message.conversation_id,
+    caller.id,
+  )
+  return isMember !== undefined && !hasStill(db, placeOf({ db }, caller, message.conversation_id), message.id)
+}
+
+const sentAnswer = (site: Site, caller: Caller, message: Row): Answer => ({
+  message: messageRecords(site, [message])[0],
+  link_preview_pending: awaitsPreview(site.db, message.id) ? 1 : undefined,
+  realtime_channel: channelToken(site, caller.id, message.conversation_id),
+})
+
+/** 0 for a message that is elsewhere or gone: what was written about it still goes out. */
+const answeredMessage = ({ db }: Site, place: Place, id: number): number => (id && hasStill(db, place, id) ? id : 0)
+
+const longestFileName = 200
+
+/** Moves an upload to where it stays. A crash before the message is stored leaves a file that nobody can ask for. */
+function keepFile({ settings }: Site, upload: Request['files'][number], audioDuration: number): Partial<MessageDraft> {
+  const type = fileTypeOf(upload, audioDuration > 0)
+  if (!type) throw new Refusal('bad_type')
+  const file = `msg_${randomBytes(16).toString('hex')}.${type.extension}`
+  renameSync(upload.path, join(settings.uploadFolder, file))
+  return {
+    file,
+    fileName: oneLine(upload.name, longestFileName) || 'fájl',
+    fileMime: type.mime,
+    fileSize: upload.size,
+    audioDuration: type.mime.startsWith('audio/') ? audioDuration : 0,
+  }
+}

@@ -1,0 +1,75 @@
+/** The pictures and links that a conversation holds, as a list of their own. */
+import { placeOf, type Place } from '../conversation-access.ts'
+import type { Row } from '../database.ts'
+import { int, text } from '../fields.ts'
+import { memberNames } from '../members.ts'
+import { messageOf, stillThere } from '../message-access.ts'
+import { fileAddress } from '../message-records.ts'
+import { Refusal, type Answer, type Site, type Subject } from '../subject.ts'
+import { takeBack } from './message-changes.ts'
+
+const mostItems = 1000
+
+export const sentMedia: Subject = {
+  actions: {
+    conversation_media_list(site, { caller, fields }) {
+      const place = placeOf(site, caller, int(fields, 'conversation_id'))
+      const limit = Math.min(int(fields, 'limit') || mostItems, mostItems)
+      return text(fields, 'kind') === 'links'
+        ? { conversation_id: place.id, links: sentLinks(site, place, limit) }
+        : { conversation_id: place.id, images: sentImages(site, place, limit) }
+    },
+    conversation_media_delete_own(site, { caller, fields }) {
+      const place = placeOf(site, caller, int(fields, 'conversation_id'))
+      const messageId = int(fields, 'message_id')
+      const found = messageOf(site, caller, messageId)
+      if (found && (found.place.id !== place.id || found.message.sender_id !== caller.id))
+        throw new Refusal('not_yours')
+      if (found) takeBack(site, found.message)
+      return { conversation_id: place.id, message_id: messageId }
+    },
+  },
+}
+
+function sentImages(site: Site, place: Place, limit: number): Answer[] {
+  const messages = site.db.all(
+    `SELECT * FROM messages m WHERE conversation_id = ? AND id > ? AND file <> '' AND file_mime LIKE 'image/%'
+       AND ${stillThere} ORDER BY id DESC LIMIT ?`,
+    ...valuesOf(place, limit),
+  )
+  return described(site, place, messages, (message) => ({
+    file_url: fileAddress(message.file),
+    file_name: message.file_name,
+    file_mime: message.file_mime,
+  }))
+}
+
+function sentLinks(site: Site, place: Place, limit: number): Answer[] {
+  const messages = site.db.all(
+    `SELECT m.*, links.url FROM links JOIN messages m ON m.id = links.message_id
+     WHERE links.conversation_id = ? AND links.message_id > ? AND ${stillThere}
+     ORDER BY links.message_id DESC LIMIT ?`,
+    ...valuesOf(place, limit),
+  )
+  return described(site, place, messages, (message) => ({
+    url: message.url,
+    site: message.link_site,
+    title: message.link_title,
+    description: message.link_description,
+    image: message.link_image,
+  }))
+}
+
+const valuesOf = (place: Place, limit: number) => [place.id, place.cleared_last_id, place.member_id, limit] as const
+
+/** Adds what all items have in common. */
+function described({ db }: Site, place: Place, messages: Row[], content: (message: Row) => Answer): Answer[] {
+  const names = memberNames(db)
+  return messages.map((message) => ({
+    id: message.id,
+    sender: names.get(message.sender_id) ?? '',
+    created_at: message.created_at,
+    can_delete: message.sender_id === place.member_id ? 1 : 0,
+    ...content(message),
+  }))
+}

@@ -1,0 +1,57 @@
+/** Files of messages: only members who have the message get its file, asked anew at each request. */
+import type { Row } from '../database.ts'
+import { text } from '../fields.ts'
+import { stillThere } from '../message-access.ts'
+import { uploadAddress } from '../message-records.ts'
+import { oneLine } from '../message-text.ts'
+import { Refusal, StoredFile, type Request, type Site, type Subject } from '../subject.ts'
+
+export const uploads: Subject = {
+  reads: {
+    /** Opened as a page by the app: whatever happens, the answer is never one. */
+    download_upload(site, request) {
+      const name = text(request.fields, 'file')
+      if (!/^msg_\w+\.[a-z\d]{1,12}$/i.test(name)) throw new Refusal('bad_request')
+      const message = messageWithFile(site, request, name)
+      const shownName = oneLine(text(request.fields, 'name'), 200) || message.file_name
+      return new StoredFile(site.settings.uploadFolder, name, asDownload(message, shownName))
+    },
+  },
+
+  files: {
+    [uploadAddress](site, request, name) {
+      const message = messageWithFile(site, request, name)
+      return new StoredFile(site.settings.uploadFolder, name, {
+        ...(playsInPage(message) ? { 'Content-Type': message.file_mime } : asDownload(message, message.file_name)),
+        // A file never changes under its name.
+        'Cache-Control': 'private, max-age=2592000, immutable',
+      })
+    },
+  },
+}
+
+function messageWithFile({ db }: Site, { caller }: Request, file: string): Row {
+  const message = db.get(
+    `SELECT m.* FROM messages m
+     JOIN participants me ON me.conversation_id = m.conversation_id AND me.member_id = ?
+     WHERE m.file = ? AND m.file <> '' AND m.id > me.cleared_last_id AND ${stillThere}`,
+    caller.id,
+    file,
+    caller.id,
+  )
+  if (!message) throw new Refusal('forbidden')
+  return message
+}
+
+/** Vector pictures may hold scripts: in a page of their own these would run with the member's rights. */
+const playsInPage = ({ file_mime: mime }: Row): boolean => /^(image|audio|video)\//.test(mime) && !mime.includes('svg')
+
+const asDownload = (message: Row, name: string): Record<string, string> => ({
+  'Content-Type': message.file_mime || 'application/octet-stream',
+  'Content-Disposition': `attachment; filename*=UTF-8''${encodeName(name)}`,
+  'Content-Security-Policy': `default-src 'none'; sandbox`,
+})
+
+/** These stand for something else in the header, though addresses may hold them. */
+const encodeName = (name: string): string =>
+  encodeURIComponent(name).replace(/['()*]/g, (letter) => `%${letter.charCodeAt(0).toString(16).toUpperCase()}`)

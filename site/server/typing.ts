@@ -1,0 +1,50 @@
+/** Who is writing where. Nothing of it is stored; a member who falls silent without saying so stops after eight seconds. */
+import { memberIdsOf } from './conversation-access.ts'
+import type { Database } from './database.ts'
+import type { Hub } from './hub.ts'
+import { guarded } from './report.ts'
+
+export interface Typing {
+  set(conversationId: number, memberId: number, on: boolean): void
+  /** Their message is there: it says more than the end of the typing. */
+  sent(conversationId: number, memberId: number): void
+  /** Who writes now: conversation and member, in pairs. */
+  now(): [conversationId: number, memberId: number][]
+}
+
+const silenceMs = 8000
+
+export function createTyping(db: Database, hub: Hub): Typing {
+  const writers = new Map<number, Map<number, NodeJS.Timeout>>()
+
+  function announce(kind: 'typing_on' | 'typing_off', conversationId: number, memberId: number): void {
+    const others = memberIdsOf(db, conversationId).filter((id) => id !== memberId)
+    hub.announce({ kind, cid: conversationId }, others)
+  }
+
+  /** Answers whether the member was writing there. */
+  function stop(conversationId: number, memberId: number): boolean {
+    const here = writers.get(conversationId)
+    clearTimeout(here?.get(memberId))
+    const wasWriting = here?.delete(memberId) ?? false
+    if (here?.size === 0) writers.delete(conversationId)
+    return wasWriting
+  }
+
+  function set(conversationId: number, memberId: number, on: boolean): void {
+    const wasWriting = stop(conversationId, memberId)
+    if (on) {
+      const fallSilent = guarded('typing', () => set(conversationId, memberId, false))
+      const here = writers.get(conversationId) ?? new Map<number, NodeJS.Timeout>()
+      writers.set(conversationId, here)
+      here.set(memberId, setTimeout(fallSilent, silenceMs).unref())
+    }
+    if (on !== wasWriting) announce(on ? 'typing_on' : 'typing_off', conversationId, memberId)
+  }
+
+  return {
+    set,
+    sent: stop,
+    now: () => [...writers].flatMap(([id, here]) => [...here.keys()].map((member): [number, number] => [id, member])),
+  }
+}

@@ -1,0 +1,56 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startSite, type TestSite } from './server.ts'
+
+let site: TestSite
+
+beforeAll(async () => {
+  site = await startSite()
+})
+afterAll(() => site.stop())
+
+const ask = (path: string) => fetch(site.address + path, { redirect: 'manual' })
+
+test('the root leads to the chat, query and all, and tells the release itself', async () => {
+  expect((await ask('/?pwa=1&open_pelorix=1')).headers.get('location')).toBe('/chat/?pwa=1&open_pelorix=1')
+  const release = await ask('/?pwa=release')
+  expect(release.headers.get('content-type')).toMatch('text/plain')
+  expect(await release.text()).toMatch(/^chat-web-[0-9a-f]{12}$/)
+})
+
+test('files are found from the root and from the page, and nothing beside them', async () => {
+  for (const path of ['/assets/sign/logo.svg', '/chat/assets/sign/logo.svg', '/favicon.ico', '/chat/?pwa=icon192']) {
+    expect((await ask(path)).status, path).toBe(200)
+  }
+  for (const path of [
+    '/assets/..%2fserver.mjs',
+    '/assets/%2e%2e%2fserver.mjs',
+    '/assets/..%5cserver.mjs',
+    '/assets/',
+  ]) {
+    expect((await ask(path)).status, path).toBeGreaterThanOrEqual(400)
+  }
+})
+
+test('only an address that names this release is kept for ever, and texts travel packed', async () => {
+  const release = await (await ask('/?pwa=release')).text()
+  const kept = async (query: string) =>
+    (await fetch(`${site.address}/assets/sign/logo.svg${query}`, { headers: { 'Accept-Encoding': 'gzip, br' } }))
+      .headers
+  expect((await kept(`?client=android&v=${release}`)).get('cache-control')).toContain('immutable')
+  expect((await kept('?v=chat-web-000000000001')).get('cache-control')).toBe('no-cache')
+  const headers = await kept('')
+  expect(headers.get('content-encoding')).toBe('br')
+  const again = await fetch(`${site.address}/assets/sign/logo.svg`, {
+    headers: { 'If-None-Match': headers.get('etag') ?? '' },
+  })
+  expect(again.status).toBe(304)
+})
+
+test('the simulated phone gets the page of the app until it is switched off', async () => {
+  const anna = await site.signIn('Anna')
+  const on = await ask('/chat/?app=android')
+  const phone = on.headers.getSetCookie()[0]?.split(';')[0]
+  const page = async (cookie: string) => (await anna.fetch('/chat/', { headers: { Cookie: cookie } })).text()
+  expect(await page(`${anna.cookie}; ${phone}`)).toContain('client=android')
+  expect(await page(anna.cookie)).not.toContain('client=android')
+})

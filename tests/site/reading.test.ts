@@ -1,0 +1,116 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+
+let site: TestSite
+let anna: SignedIn
+let bence: SignedIn
+let reka: SignedIn
+/** Of all three. */
+let cid: number
+
+beforeAll(async () => {
+  site = await startSite()
+  ;[anna, bence, reka] = await Promise.all([site.signIn('Anna'), site.signIn('Bence'), site.signIn('Réka')])
+  cid = (await anna.api('create_group', { name: 'Hárman', members: ['Bence', 'Réka'] })).conversation_id
+})
+afterAll(() => site.stop())
+
+const write = async (body: string, from = anna): Promise<number> =>
+  (await from.api('send', { conversation_id: cid, body })).message.id
+const status = (ids: number[], member = anna) => member.api('seen_status', { conversation_id: cid, ids: ids.join(',') })
+const readAll = (member: SignedIn) =>
+  member.api('mark_read_fast', { conversation_id: cid, message_ids: [], consume_all: 1 })
+const unreadInList = async (member: SignedIn) =>
+  (await member.api('state')).conversations.find(({ id }: Answer) => id === cid).unread
+
+test('the status of a message names everybody, also when that is nobody any more', async () => {
+  const id = await write('Jön valaki?')
+  expect(await status([id])).toMatchObject({ seen: { [id]: [] }, delivered: { [id]: [] }, reactions: { [id]: {} } })
+
+  const receipts = [{ conversation_id: cid, message_id: id }]
+  await bence.api('delivery_ack', { recipient: 'bence', receipts })
+  await readAll(reka)
+  await bence.api('react', { message_id: id, reaction: 'heart', conversation_id: cid })
+  const known = await status([id])
+  expect(known).toMatchObject({ delivered: { [id]: [{ name: 'Bence' }] }, reactions: { [id]: { Bence: 'heart' } } })
+  expect(known.seen[id]).toEqual([{ name: 'Réka', at: expect.any(Number) }])
+
+  await bence.api('react', { message_id: id, reaction: 'heart', conversation_id: cid })
+  expect((await status([id])).reactions).toEqual({ [id]: {} })
+  // Ids that the member does not have are left out, unlike these.
+  expect(Object.keys((await status([id, id + 1000])).seen)).toEqual([String(id)])
+
+  // A lean page leaves the fields out: an empty list would wipe what the client knows.
+  const { messages } = await anna.api('messages', { conversation_id: cid, before: id + 1, limit: 1, lean: 1 })
+  expect(messages[0]).toMatchObject({ id, body: 'Jön valaki?' })
+  for (const field of ['seen', 'delivered', 'reactions']) expect(messages[0]).not.toHaveProperty(field)
+})
+
+test('one or all messages are marked, and nothing happens twice', async () => {
+  await readAll(bence)
+  const ids = [await write('egy'), await write('kettő'), await write('három')]
+  const mark = (fields: Answer) => bence.api('mark_read_fast', { conversation_id: cid, ...fields })
+  expect(await mark({ message_ids: [] })).toMatchObject({ unread: 3 })
+  expect(await mark({ message_ids: [ids[1], ids[1]] })).toMatchObject({ unread: 2 })
+  expect(await unreadInList(bence)).toBe(2)
+
+  const [own, author] = [await bence.socket(), await anna.socket()]
+  await readAll(bence)
+  await readAll(bence)
+  await write('vége')
+  await author.next('message')
+  await own.next('message')
+  expect(author.events.filter(({ kind }) => kind === 'seen')).toHaveLength(1)
+  expect(await unreadInList(bence)).toBe(1)
+})
+
+test("a reader's other devices hear of it, the reading one does not have to", async () => {
+  const phone = await site.signIn('Bence')
+  const [reading, other] = [await bence.socket(), await phone.socket()]
+  await write('Olvasd el')
+  await readAll(bence)
+  expect(await other.next('state')).toMatchObject({ cid })
+  await write('Még egy')
+  await reading.next('message')
+  await reading.next('message')
+  expect(reading.events.filter(({ kind }) => kind === 'state')).toEqual([])
+})
+
+test('who shows no read marks reads unseen', async () => {
+  const receipts = (read_receipts: number) =>
+    reka.api('conversation_list_action', { conversation_id: cid, action: 'read_receipts', read_receipts })
+  await receipts(0)
+  const id = await write('Látod?')
+  expect(await reka.api('messages', { conversation_id: cid, mark_read: 1 })).toMatchObject({
+    unread: 0,
+    read_mark_allowed: 0,
+  })
+  expect((await status([id])).seen).toEqual({ [id]: [] })
+  await receipts(1)
+  expect((await status([id])).seen).toEqual({ [id]: [] })
+})
+
+test('a conversation that was marked unread by hand is read when it is opened', async () => {
+  await readAll(bence)
+  await bence.api('conversation_list_action', { conversation_id: cid, action: 'unread' })
+  expect(await unreadInList(bence)).toBe(1)
+  expect(await readAll(bence)).toMatchObject({ unread: 0 })
+  expect(await unreadInList(bence)).toBe(0)
+})
+
+test('deliveries are noted once, for messages of others, and told to their senders', async () => {
+  const [mine, hers] = [await write('tőlem', bence), await write('tőle', anna)]
+  const [author, outsider] = [await anna.socket(), await reka.socket()]
+  const receipts = [mine, hers, hers, 999_999].map((message_id) => ({ conversation_id: cid, message_id }))
+  for (const _ of [1, 2])
+    expect(await bence.api('delivery_ack', { recipient: 'bence', receipts })).toEqual({ ok: true })
+  expect((await status([mine, hers])).delivered).toEqual({ [mine]: [], [hers]: [{ name: 'Bence' }] })
+  await write('vége')
+  for (const socket of [author, outsider]) await socket.next('message')
+  expect(author.events.filter(({ kind }) => kind === 'seen')).toHaveLength(1)
+  expect(outsider.events.filter(({ kind }) => kind === 'seen')).toEqual([])
+  expect(await bence.api('delivery_ack', { recipient: 'anna', receipts })).toEqual({
+    ok: false,
+    err: 'account_changed',
+  })
+})

@@ -1,0 +1,102 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startSite, type TestSite } from './server.ts'
+
+let site: TestSite
+
+beforeAll(async () => {
+  site = await startSite({ members: ['Anna', 'Bence', 'Éva'] })
+})
+afterAll(() => site.stop())
+
+/** Posts the login form as a browser does; `address` is what a proxy would say of the asker. */
+function login(name: string, password: string, address = '10.0.0.1', headers: Record<string, string> = {}) {
+  return fetch(`${site.address}/chat/?force_login=1&_=1&open_chat=1`, {
+    method: 'POST',
+    headers: { Origin: site.address, 'X-Forwarded-For': address, ...headers },
+    body: new URLSearchParams({ name, password }),
+    redirect: 'manual',
+  })
+}
+
+test('the right password opens the chat, in any letter case of the name', async () => {
+  const answer = await login('éva', 'titok')
+  expect(answer.status).toBe(303)
+  // What belonged to the way to the login is gone from the address, the rest stays.
+  expect(answer.headers.get('location')).toBe('/chat/?open_chat=1')
+  const cookie = answer.headers.getSetCookie()[0] ?? ''
+  expect(cookie).toMatch(/HttpOnly; SameSite=Lax/)
+  expect(cookie).not.toMatch(/Secure/)
+
+  const page = await fetch(`${site.address}/chat/`, { headers: { Cookie: cookie.split(';')[0]! } })
+  expect(page.headers.get('x-kvd-signed-in')).toBe('1')
+  expect(await page.text()).toContain('data-admin-name="Éva"')
+})
+
+test('behind a proxy that speaks https the cookie never travels without it', async () => {
+  const headers = { 'X-Forwarded-Proto': 'https' }
+  const answer = await login('Anna', 'titok', '10.0.0.1', headers)
+  expect(answer.headers.getSetCookie()[0]).toMatch(/Secure/)
+})
+
+test('a wrong name and a wrong password look the same', async () => {
+  const answers = await Promise.all([login('Anna', 'rossz'), login('Senki', 'titok')])
+  const pages = await Promise.all(answers.map((answer) => answer.text()))
+  expect(answers.map(({ status }) => status)).toEqual([401, 401])
+  expect(pages[0]).toContain('Hibás azonosító vagy jelszó.')
+  expect(pages[0]!.replaceAll('Anna', 'X')).toBe(pages[1]!.replaceAll('Senki', 'X'))
+})
+
+test('guessing pauses the one who guesses and nobody else', async () => {
+  // All at once, so that none of them can slip through while another is being checked.
+  const tries = await Promise.all(Array.from({ length: 14 }, (_, i) => login('Bence', `talán${i}`, '10.0.0.66')))
+  const statuses = tries.map(({ status }) => status)
+  expect(statuses.filter((status) => status === 401)).toHaveLength(10)
+  expect(statuses.filter((status) => status === 429)).toHaveLength(4)
+  expect((await login('Bence', 'titok', '10.0.0.66')).status).toBe(429)
+  expect((await login('Bence', 'titok', '10.0.0.2')).status).toBe(303)
+  expect((await login('Anna', 'titok', '10.0.0.66')).status).toBe(303)
+})
+
+test('the login page wins over a valid session, which lives on', async () => {
+  const anna = await site.signIn('Anna')
+  for (const mark of ['force_login=1&session_expired=1', 'logout=1', 'profile_deleted=1']) {
+    const page = await anna.fetch(`/chat/?${mark}&_=1`)
+    expect(await page.text()).toContain('kvdQxLoginCard')
+    expect(page.headers.get('cache-control')).toBe('no-store')
+    expect(page.headers.get('x-kvd-signed-in')).toBeNull()
+  }
+  expect(await anna.api('state')).toMatchObject({ ok: true, me: 'Anna' })
+})
+
+test('a session ends here or from another device, and survives a restart', async () => {
+  const phone = await site.signIn('Anna')
+  const computer = await site.signIn('Anna')
+  await phone.api('state', { device_id: 'dev:phone', device_label: 'Telefon' })
+  const { devices } = await computer.api('my_login_devices', { device_id: 'dev:computer', device_label: 'Gép' })
+  expect(devices).toMatchObject([
+    { label: 'Gép', current: 1 },
+    { label: 'Telefon', current: 0, session_count: 1 },
+  ])
+
+  const socket = await phone.socket()
+  const ended = await computer.api('logout_login_device', { logout_device_id: devices[1].id })
+  expect(ended).toMatchObject({ ok: true, current_revoked: 0, devices: [{ label: 'Gép' }] })
+  expect(await phone.api('state')).toEqual({ ok: false, err: 'session_revoked' })
+  await socket.closed
+
+  await site.restart()
+  expect(await computer.api('state')).toMatchObject({ me: 'Anna' })
+  expect(await computer.api('logout')).toEqual({ ok: true })
+  expect(await computer.api('state')).toMatchObject({ ok: false, err: 'session_expired' })
+  expect(await (await computer.fetch('/chat/')).text()).toContain('kvdQxLoginCard')
+})
+
+test("a member's devices are their own", async () => {
+  const anna = await site.signIn('Anna')
+  const bence = await site.signIn('Bence')
+  const { devices } = await anna.api('my_login_devices', { device_id: 'dev:own' })
+  expect(await bence.api('logout_login_device', { logout_device_id: devices[0].id })).toMatchObject({
+    err: 'not_found',
+  })
+  expect(await anna.api('state')).toMatchObject({ ok: true })
+})

@@ -1,0 +1,133 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startSite, until, type Answer, type SignedIn, type TestSite } from './server.ts'
+
+let site: TestSite
+let anna: SignedIn
+let bence: SignedIn
+let reka: SignedIn
+/** Of Anna and Bence. */
+let cid: number
+
+beforeAll(async () => {
+  site = await startSite()
+  ;[anna, bence, reka] = await Promise.all([site.signIn('Anna'), site.signIn('Bence'), site.signIn('Réka')])
+  cid = (await anna.api('create_private', { target: 'Bence' })).conversation_id
+})
+afterAll(() => site.stop())
+
+const bytes = (text: string) => Buffer.from(text, 'latin1')
+
+function upload(content: Buffer, name: string, type = '', fields: Answer = {}): Promise<Answer> {
+  const form = new FormData()
+  for (const [key, value] of Object.entries({ conversation_id: cid, ...fields })) form.set(key, String(value))
+  form.set('file', new File([new Uint8Array(content)], name, { type }))
+  return anna.api('send', form)
+}
+const stored = () => readdirSync(join(site.dataFolder, 'uploads'))
+
+const film = bytes('\x1aE\xdf\xa3 webm')
+const archive = bytes('PK\x03\x04....')
+
+// The type that the sender names is a hint at most: the bytes decide.
+const accepted: [name: string, sent: string, content: Buffer, mime: string, isInline: boolean][] = [
+  ['kép.JPG', 'application/octet-stream', bytes('\xff\xd8\xff\xe0'), 'image/jpeg', true],
+  ['film.webm', 'video/webm', film, 'video/webm', true],
+  ['hangüzenet.webm', 'audio/webm;codecs=opus', film, 'audio/webm', true],
+  ['mp4.mov', 'video/mp4', bytes('\0\0\0\x20ftypisom'), 'video/mp4', true],
+  ['dal.mp3', '', bytes('ID3\x04'), 'audio/mpeg', true],
+  ['terv.docx', '', archive, 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', false],
+  ['app.exe.zip', '', archive, 'application/zip', false],
+  ['kép.jpg', 'image/jpeg', bytes('%PDF-1.7'), 'application/pdf', false],
+  ['jegyzet.txt', 'text/html', bytes('<script>alert(1)</script>'), 'text/plain', false],
+  ['rajz.svg', 'image/svg+xml', bytes('<svg onload="alert(1)"/>'), 'image/svg+xml', false],
+]
+
+test.each(accepted)('%s sent as "%s"', async (name, sent, content, mime, isInline) => {
+  const { message } = await upload(content, name, sent)
+  expect(message).toMatchObject({ file_name: name, file_mime: mime, file_size: content.length })
+  expect(message.file_url).toMatch(/^\/chat\/pelorix_db\/uploads\/msg_\w{32}\.[a-z\d]+$/)
+  const answer = await bence.fetch(message.file_url)
+  expect(answer.headers.get('content-type')?.split(';')[0]).toBe(mime)
+  expect(answer.headers.get('x-content-type-options')).toBe('nosniff')
+  expect(answer.headers.get('cache-control')).toContain('private')
+  expect(answer.headers.has('content-disposition')).toBe(!isInline)
+  expect(answer.headers.get('content-security-policy')?.includes('sandbox') ?? false).toBe(!isInline)
+  expect(Buffer.from(await answer.arrayBuffer())).toEqual(content)
+})
+
+test('refuses what nobody should open, and what is too big only after taking all of it', async () => {
+  const before = stored()
+  const refused: [Buffer, string, string][] = [
+    [bytes('MZ\x90\0\x03'), 'kép.jpg', 'image/jpeg'],
+    [bytes('<html>'), 'oldal.html', 'text/html'],
+    [bytes('#!/bin/sh'), 'start.sh', 'application/x-sh'],
+  ]
+  for (const [content, name, type] of refused) {
+    expect(await upload(content, name, type), name).toEqual({ ok: false, err: 'bad_type' })
+  }
+  const tooBig = Buffer.concat([film, Buffer.alloc(50 * 1024 * 1024)])
+  expect(await upload(tooBig, 'film.webm', 'video/webm')).toEqual({ ok: false, err: 'file_too_big' })
+  expect(stored()).toEqual(before)
+  expect(readdirSync(join(site.dataFolder, 'temporary'))).toEqual([])
+})
+
+test('a voice message keeps its length and plays from anywhere', async () => {
+  const { message } = await upload(film, 'hang.webm', 'video/webm', { audio_duration: 7 })
+  expect(message).toMatchObject({ audio_duration: 7, file_mime: 'audio/webm' })
+  const part = await bence.fetch(message.file_url, { headers: { Range: 'bytes=4-6' } })
+  expect([part.status, part.headers.get('content-range')]).toEqual([206, `bytes 4-6/${film.length}`])
+  expect(await part.text()).toBe(' we')
+})
+
+test('a file is for those who have its message', async () => {
+  const { message } = await upload(film, 'film.webm')
+  const name = message.file_url.split('/').at(-1)
+  const download = `/chat/?api=download_upload&file=${name}&name=${encodeURIComponent(`A "film" (1)'\r\n.webm`)}`
+  const answer = await bence.fetch(download)
+  expect(answer.headers.get('content-disposition')).toBe(
+    `attachment; filename*=UTF-8''A%20%22film%22%20%281%29%27%20.webm`,
+  )
+  expect(answer.headers.get('content-length')).toBe(String(film.length))
+
+  expect((await reka.fetch(message.file_url)).status).toBe(403)
+  expect(await (await reka.fetch(download)).json()).toEqual({ ok: false, err: 'forbidden' })
+  expect(await (await fetch(site.address + download)).json()).toEqual({ ok: false, err: 'login_required' })
+  for (const file of ['../chat.db', 'chat.db', 'msg_x.webm/../../chat.db', '']) {
+    const refused = await anna.fetch(`/chat/?api=download_upload&file=${encodeURIComponent(file)}`)
+    expect(await refused.json(), file).toEqual({ ok: false, err: 'bad_request' })
+    expect((await anna.fetch(`/chat/pelorix_db/uploads/${encodeURIComponent(file)}`)).ok).toBe(false)
+  }
+
+  await bence.api('delete_self', { message_id: message.id, marker_delete: 0 })
+  expect((await bence.fetch(message.file_url)).status).toBe(403)
+  expect((await anna.fetch(message.file_url)).status).toBe(200)
+  await anna.api('delete_message', { message_id: message.id, marker_delete: 0 })
+  expect((await anna.fetch(message.file_url)).status).toBe(403)
+  await until(() => !stored().includes(name))
+})
+
+test('the list of sent pictures and links shows what the member still has', async () => {
+  await anna.api('clear_conversation_for_me', { conversation_id: cid })
+  const picture = await upload(bytes('GIF89a'), 'mozgó.gif')
+  await upload(film, 'film.webm')
+  const link = await bence.api('send', { conversation_id: cid, body: 'Nézd: https://pelda.hu/a?b=c, ugye?' })
+  const list = (kind: string, member = anna) =>
+    member.api('conversation_media_list', { conversation_id: cid, kind, limit: 1000 })
+  expect(await list('images')).toMatchObject({
+    conversation_id: cid,
+    images: [{ id: picture.message.id, sender: 'Anna', can_delete: 1, file_name: 'mozgó.gif', file_mime: 'image/gif' }],
+  })
+  expect((await list('images')).images).toHaveLength(1)
+  expect((await list('links')).links).toMatchObject([
+    { id: link.message.id, sender: 'Bence', can_delete: 0, url: 'https://pelda.hu/a?b=c' },
+  ])
+
+  const remove = (id: number, member = anna) =>
+    member.api('conversation_media_delete_own', { conversation_id: cid, message_id: id })
+  expect(await remove(link.message.id)).toEqual({ ok: false, err: 'not_yours' })
+  expect(await remove(picture.message.id)).toMatchObject({ ok: true })
+  expect(await remove(picture.message.id)).toMatchObject({ ok: true })
+  expect((await list('images', bence)).images.map(({ id }: Answer) => id)).not.toContain(picture.message.id)
+})
