@@ -1,0 +1,104 @@
+/**
+ * The page that asks for name and password. It works without a script; a few lines add the eye that shows the password
+ * and count a pause down. The client knows this page by the class of its card.
+ */
+import eyeOff from '../../art/icons/eye-off.svg'
+import eye from '../../art/icons/eye.svg'
+import logo from '../../art/sign/logo.svg'
+import { icon } from '../../src/core/icons.ts'
+import { html, noMarkup, raw } from '../../src/core/text.ts'
+
+export interface LoginPageOptions {
+  /** Why the last try failed, or why the member has to log in again. */
+  message?: string
+  /** The name that was typed last. */
+  name?: string
+  /** Seconds until the next try is allowed, after too many wrong ones. */
+  pauseSeconds?: number
+  /** The site's name over the form. */
+  title?: string
+  /** Tag of the built files. */
+  release?: string
+}
+
+export function loginPage(options: LoginPageOptions = {}): string {
+  const { message = '', name = '', pauseSeconds = 0, title = 'pelorix.hu', release = '' } = options
+  const wrong = message !== '' && name !== '' && pauseSeconds === 0
+  return html`<!doctype html>
+    <html lang="hu">
+      <head>
+        <meta charset="utf-8" />
+        <title>Belépés – ${title}</title>
+        <meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover" />
+        <meta name="color-scheme" content="dark" />
+        <meta name="theme-color" content="#3f2b56" />
+        <link rel="icon" href="/favicon.ico" />
+        <link rel="stylesheet" href="/assets/login.css?v=${encodeURIComponent(release)}" />
+      </head>
+      <body class="kvdQxLoginModern">
+        <main>
+          <form class="kvdQxLoginCard" method="post">
+            <div class="loginSign" aria-hidden="true">${raw(logo)}</div>
+            <h1>${title}</h1>
+            <label for="name">Belépési azonosító</label>
+            <input
+              id="name"
+              name="name"
+              value="${name}"
+              required
+              maxlength="80"
+              autocomplete="username"
+              autocapitalize="none"
+              spellcheck="false"
+              enterkeyhint="next"
+              ${name === '' && raw('autofocus')}
+            />
+            <label for="password">Jelszó</label>
+            <div class="loginPassword">
+              <input
+                id="password"
+                name="password"
+                type="password"
+                required
+                maxlength="200"
+                autocomplete="current-password"
+                enterkeyhint="go"
+                ${name !== '' && raw('autofocus')}
+                ${wrong && raw('aria-invalid="true" aria-describedby="message"')}
+              />
+              <button type="button" id="show" aria-label="Jelszó megjelenítése" aria-pressed="false" hidden>
+                ${icon(eye)}${icon(eyeOff)}
+              </button>
+            </div>
+            ${
+              message
+                ? html`<p id="message" role="alert" class="${pauseSeconds > 0 ? 'isPause' : ''}">${message}</p>`
+                : noMarkup
+            }
+            <button type="submit" data-pause="${pauseSeconds}">Belépés</button>
+          </form>
+        </main>
+        <script>
+          ${raw(script)}
+        </script>
+      </body>
+    </html>`.toString()
+}
+
+const script = `
+const show = document.getElementById('show'), password = document.getElementById('password')
+show.hidden = false
+password.oninput = () => password.removeAttribute('aria-invalid')
+show.onclick = () => {
+  const shown = password.type === 'text'
+  password.type = shown ? 'password' : 'text'
+  show.setAttribute('aria-pressed', String(!shown))
+}
+const enter = document.querySelector('[data-pause]'), until = Date.now() + enter.dataset.pause * 1000
+const count = () => {
+  const left = Math.ceil((until - Date.now()) / 1000)
+  enter.disabled = left > 0
+  enter.textContent = left > 0 ? 'Belépés (' + Math.floor(left / 60) + ':' + String(left % 60).padStart(2, '0') + ')' : 'Belépés'
+  if (left > 0) setTimeout(count, 500)
+}
+count()`

@@ -1,0 +1,97 @@
+/** Dialogs that the page delivers: the member's profile inside the panel, the others at the end of the body. */
+import close from '../../art/icons/close.svg'
+import edit from '../../art/icons/edit.svg'
+import { icon } from '../../src/core/icons.ts'
+import { html, type Markup } from '../../src/core/text.ts'
+import { iconButton } from './shell-parts.ts'
+
+/** Inside the panel, since the colour wheel reads colours that the client writes there. */
+export const profileDialog = html`<div id="kvdPelorixProfileModal" hidden aria-hidden="true">
+    <div data-profile-close="1"></div>
+    <div class="kvdPelorixProfileCard" role="dialog" aria-modal="true" aria-label="Profil">
+      ${iconButton('kvdPelorixProfileCloseBtn', 'Bezárás', close)}
+      <div id="kvdPelorixProfileModalAvatar" role="button" tabindex="0" aria-label="Profilkép cseréje">
+        <span></span>
+      </div>
+      <button type="button" id="kvdPelorixProfileAvatarInsideBtn">Profilkép cseréje</button>
+      <div id="kvdPelorixProfileModalName"></div>
+      <div class="kvdPelorixProfileNameRow">
+        <input type="text" id="kvdPelorixProfileNameInput" aria-label="Megjelenített név" />
+        ${iconButton('kvdPelorixProfileNameEditBtn', 'Név szerkesztése', edit)}
+      </div>
+      <input type="email" id="kvdPelorixProfileEmailInput" placeholder="E-mail-cím" aria-label="E-mail-cím" />
+      <div id="kvdPelorixBubbleColorGrid"></div>
+      <button type="button" id="kvdPelorixProfileSaveBtn">Mentés</button>
+      <div id="kvdPelorixProfileStatus" class="kvdPelorixProfileStatus" role="status"></div>
+      <button type="button" id="kvdPelorixDeleteAccountBtn">Profil törlése</button>
+    </div>
+  </div>
+  <input type="file" id="kvdPelorixAvatarInput" accept="image/*" hidden />`
+
+export const groupDialog = html`<div id="kvdQxGroupModal" aria-hidden="true">
+  <div class="kvdQxGroupBox" role="dialog" aria-modal="true" aria-labelledby="kvdQxGroupTitle">
+    <div id="kvdQxGroupTitle">Új csoport</div>
+    <div id="kvdQxGroupErr" role="alert"></div>
+    <div id="kvdQxGroupNameWrap">
+      <input type="text" id="kvdQxGroupName" placeholder="Csoport neve" aria-label="Csoport neve" />
+    </div>
+    <div id="kvdQxGroupSelected" class="kvdQxGroupSelected"></div>
+    <input type="search" id="kvdQxGroupSearch" placeholder="Keresés" aria-label="Keresés" />
+    <div id="kvdQxGroupChecks" class="kvdQxGroupChecks"></div>
+    <div class="kvdQxGroupActions">
+      <button type="button" id="kvdQxGroupCancel">Mégse</button>
+      <button type="button" id="kvdQxGroupCreate" disabled>LÉTREHOZÁS</button>
+    </div>
+  </div>
+</div>`
+
+interface ListDialog {
+  /** All ids of the dialog begin with it. */
+  name: string
+  title: string
+  /** The attribute that lets a press on the shade close the dialog. */
+  shade: Markup
+}
+
+/** A titled list over a shade: devices, and the owner's tools for devices and access codes. */
+const listDialog = ({ name, title, shade }: ListDialog): Markup =>
+  html`<div id="${name}Modal" class="kvdQxLoginDevicesModal" hidden aria-hidden="true">
+    <div ${shade}></div>
+    <div class="kvdQxLoginDevicesCard" role="dialog" aria-modal="true" aria-label="${title}">
+      <div class="kvdQxLoginDevicesTop"><strong>${title}</strong>${iconButton(`${name}Close`, 'Bezárás', close)}</div>
+      <div id="${name}Status" class="kvdQxLoginDevicesStatus" role="status"></div>
+      <div id="${name}List"></div>
+    </div>
+  </div>`
+
+const giftPermissionsDialog = html`<div
+  id="kvdQxGiftPermissionsModal"
+  role="dialog"
+  aria-modal="true"
+  aria-hidden="true"
+  aria-label="Ajándékjogosultságok"
+>
+  <div class="kvdQxGiftPermissionsCard">
+    <div class="kvdQxLoginDevicesTop">
+      <strong>Ajándékjogosultságok</strong>
+      <button type="button" id="kvdQxGiftPermissionsClose" aria-label="Bezárás">${icon(close)}</button>
+    </div>
+    <select id="kvdQxGiftPermissionsMember" aria-label="Tag"></select>
+    <div id="kvdQxGiftPermissionsStatus" role="status"></div>
+    <div id="kvdQxGiftPermissionsList"></div>
+  </div>
+</div>`
+
+export const accountDialogs = html`${listDialog({
+  name: 'kvdQxLoginDevices',
+  title: 'Bejelentkezett eszközök',
+  shade: html`data-devices-close="1"`,
+})}${listDialog({
+  name: 'kvdQxHalvoDeviceAudit',
+  title: 'Eszközök ellenőrzése',
+  shade: html`data-halvo-device-audit-close="1"`,
+})}${listDialog({
+  name: 'kvdQxHalvoMemberAccess',
+  title: 'Belépési kódok',
+  shade: html`data-halvo-member-access-close="1"`,
+})}${giftPermissionsDialog}`

@@ -1,0 +1,7 @@
+/** One script for the phone's two windows: its own page has the desk, every other page is the app's. */
+import { startDesk } from './desk.ts'
+import { installSimulatedPhone } from './simulated-phone.ts'
+
+const desk = document.getElementById('phoneDesk')
+if (desk) startDesk(desk)
+else installSimulatedPhone()

@@ -1,0 +1,37 @@
+/**
+ * Plays the Android app inside the chat page, so that a person at a desktop and a test can walk its paths. It runs
+ * before everything else in the page, since the client looks for the app when it starts.
+ */
+import { publish } from '../../src/core/page.ts'
+import { installBridges, type BridgeCall } from './bridges.ts'
+import { hands } from './hands.ts'
+import { phone, startPhoneState } from './phone-state.ts'
+import { installWebView } from './web-view.ts'
+import { commands, reports, type PhoneCommand, type PhoneReport } from './wire.ts'
+
+const mostCalls = 1000
+
+export function installSimulatedPhone(): void {
+  const calls: BridgeCall[] = []
+  const channel = reports()
+  const report = (message: PhoneReport) => channel.postMessage(message)
+
+  startPhoneState((state) => report({ state }))
+  installWebView()
+  installBridges((call) => {
+    calls.push(call)
+    if (calls.length > mostCalls) calls.shift()
+    report({ call })
+  })
+  commands().addEventListener('message', ({ data }: MessageEvent<PhoneCommand>) => {
+    if (data.hand && Object.hasOwn(hands, data.hand)) run(data.hand as keyof typeof hands, data.values ?? [])
+    else report({ state: phone })
+  })
+  window.addEventListener('pagehide', () => report({ gone: true }))
+  publish('__phone', { ...hands, calls, state: () => phone })
+}
+
+function run(hand: keyof typeof hands, values: unknown[]): void {
+  const act = hands[hand] as (...values: unknown[]) => unknown
+  act(...values)
+}

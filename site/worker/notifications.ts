@@ -1,0 +1,126 @@
+/** Notifications of new messages: shown when a push arrives, closed once the conversation is read, opened by a tap. */
+import { guardAsync } from '../../src/core/guard.ts'
+import { isRecord, num, trimmed } from '../../src/core/text.ts'
+import { inOrder } from './in-order.ts'
+import { isMuted, memory } from './memory.ts'
+import { home, siteWindows, worker, type SiteWindow } from './scope.ts'
+
+/** What the server sends, encrypted for this browser. */
+interface Push {
+  kind: string
+  conversation_id: number
+  message_id: number
+  title: string
+  body: string
+  icon: string
+  url: string
+  unread: number
+  /** For the call module; its fields ride along when the notification is opened. */
+  call: Record<string, unknown>
+}
+
+function readPush(value: unknown): Push {
+  const record = isRecord(value) ? value : {}
+  return {
+    kind: trimmed(record.kind) || 'msg',
+    conversation_id: num(record.conversation_id),
+    message_id: num(record.message_id),
+    title: trimmed(record.title) || 'Pelorix',
+    body: trimmed(record.body),
+    icon: trimmed(record.icon) || '/chat/?pwa=icon192',
+    url: trimmed(record.url),
+    unread: num(record.unread),
+    call: isRecord(record.call) ? record.call : {},
+  }
+}
+
+const afterLastPush = inOrder()
+
+/** One push after the other: of two messages in a conversation the newer one must stand there in the end. */
+export const receivePush = (value: unknown): Promise<void> => afterLastPush(() => showPush(readPush(value)))
+
+async function showPush(push: Push): Promise<void> {
+  for (const window of await siteWindows()) window.postMessage({ type: 'KVD_QXCHAT_LIST_CHANGED' })
+  if ((await memory()).nativeOnly) return
+  if (push.kind === 'call') await showCall(push)
+  else if (!(await isMuted(push.conversation_id)) && !(await isOnScreen(push.conversation_id))) await showMessage(push)
+  await setBadge(push.unread)
+}
+
+const showMessage = (push: Push): Promise<void> => show(push, `kvd-c-${push.conversation_id}`)
+
+const showCall = (push: Push): Promise<void> =>
+  show(push, `kvd-call-${trimmed(push.call.call_id) || push.conversation_id}`, { requireInteraction: true })
+
+/** The page finds and closes notifications by these fields of `data`, so their names are fixed. */
+async function show(push: Push, tag: string, more: NotificationOptions = {}): Promise<void> {
+  const { kind, conversation_id, message_id, url, call } = push
+  const options = {
+    body: push.body,
+    icon: push.icon,
+    badge: '/assets/sign/badge-96.png',
+    tag,
+    // A newer message replaces the older one, and is heard all the same.
+    renotify: true,
+    data: { ...call, kind, conversation_id, message_id, url },
+    ...more,
+  }
+  await worker.registration.showNotification(push.title, options)
+}
+
+/** A window reports what it shows at least this often, in ms; one that has fallen silent counts no more. */
+const reportLife = 45_000
+
+async function isOnScreen(conversation: number): Promise<boolean> {
+  const { windows } = await memory()
+  return (await siteWindows()).some(({ id, visibilityState }) => {
+    const shown = windows[id]
+    if (!shown?.visible || visibilityState !== 'visible') return false
+    return shown.conversation === conversation && Date.now() - shown.at < reportLife
+  })
+}
+
+const closedByReading = new Set(['msg', 'web_notify', 'reaction', 'local'])
+
+export async function clearNotifications(conversation: number): Promise<void> {
+  for (const notification of await worker.registration.getNotifications()) {
+    const { kind, conversation_id } = notification.data ?? {}
+    if (num(conversation_id) === conversation && closedByReading.has(kind || 'msg')) notification.close()
+  }
+  await setBadge(0)
+}
+
+/** The number on the app's icon, where the platform has one. */
+export async function setBadge(unread: number): Promise<void> {
+  if ('setAppBadge' in worker.navigator) await worker.navigator.setAppBadge(unread)
+}
+
+/** Opens the conversation in the window that is nearest to the member's eyes, else in a new one. */
+export async function openNotification(notification: Notification): Promise<void> {
+  notification.close()
+  const data = isRecord(notification.data) ? notification.data : {}
+  const window = await chatWindow()
+  if (!window) {
+    await worker.clients.openWindow(addressFor(data))
+    return
+  }
+  // First into view: a page that stays hidden soon gives up on the message.
+  await guardAsync(() => window.focus())
+  window.postMessage({ type: 'KVD_QXCHAT_PUSH_OPEN', data })
+}
+
+/** Only windows with the chat in them report what they show; the login page never does. */
+async function chatWindow(): Promise<SiteWindow | undefined> {
+  const { windows } = await memory()
+  const chats = (await siteWindows()).filter(({ id }) => windows[id])
+  return (
+    chats.find(({ focused }) => focused) ??
+    chats.find(({ visibilityState }) => visibilityState === 'visible') ??
+    chats[0]
+  )
+}
+
+function addressFor(data: Record<string, unknown>): string {
+  const wanted = new URL(trimmed(data.url) || `#c=${num(data.conversation_id)}`, home())
+  return wanted.origin === home().origin ? wanted.href : home().href
+}

@@ -1,0 +1,29 @@
+/** What the pages tell this worker. Every message may come more than once and in any order. */
+import { isRecord, num } from '../../src/core/text.ts'
+import { keepAvatars } from './avatars.ts'
+import { leaveNotificationsToApp, rememberMute, rememberMutes, rememberWindow } from './memory.ts'
+import { clearNotifications, setBadge } from './notifications.ts'
+import { forgetShell } from './page-shell.ts'
+import type { PageMessageEvent } from './scope.ts'
+
+type Fields = Record<string, unknown>
+
+const duties: Record<string, (fields: Fields, windowId: string) => Promise<void>> = {
+  async KVD_QXCHAT_CLIENT_STATE({ activeConversation, visible, ts }, windowId) {
+    await rememberWindow(windowId, { conversation: num(activeConversation), visible: visible === true, at: num(ts) })
+    if (visible) await setBadge(0)
+  },
+  KVD_QXCHAT_CLEAR_NOTIFICATIONS: ({ conversation_id }) => clearNotifications(num(conversation_id)),
+  KVD_QXCHAT_CONVERSATION_MUTE_STATE: ({ conversation_id, muted, ts }) =>
+    rememberMute(num(conversation_id), num(muted) === 1, num(ts)),
+  KVD_QXCHAT_CONVERSATION_MUTES_SYNC: ({ conversation_ids, ts }) =>
+    rememberMutes(Array.isArray(conversation_ids) ? conversation_ids.map(num) : [], num(ts)),
+  KVD_QXCHAT_CACHE_AVATARS_V721: ({ urls }) => keepAvatars(urls),
+  KVD_QXCHAT_CLEAR_AUTH_SHELL: forgetShell,
+  KVD_QXCHAT_NATIVE_FCM_ONLY: leaveNotificationsToApp,
+}
+
+export async function receiveFromPage({ data, source }: PageMessageEvent): Promise<void> {
+  if (!isRecord(data) || !Object.hasOwn(duties, String(data.type))) return
+  await duties[String(data.type)]?.(data, source?.id ?? '')
+}

@@ -1,0 +1,2 @@
+/** Tests import the style sheet for what it does to the page. */
+declare module '*.css'
