@@ -1,0 +1,81 @@
+/**
+ * The members' colours as they change: the server's map takes the place of the old one, the member's own choice
+ * shows at once, is kept on the device and goes to the server.
+ */
+import { chat, me } from '../core/chat.ts'
+import { $, page } from '../core/page.ts'
+import type { NameMap } from '../core/records.ts'
+import { isRecord, trimmed } from '../core/text.ts'
+import { api } from '../core/transport.ts'
+import { kvdQxBubbleKeyToHex, kvdQxNormalizeBubbleColorKey } from './colour-keys.ts'
+import {
+  colourMap,
+  kvdQxGetBubbleColorKey,
+  paintOwnColour,
+  rememberOwnColour,
+  usedColourMap,
+  useColourMap,
+} from './member-colours.ts'
+import { kvdQxScheduleHydrate } from './row-colours.ts'
+
+/** The text of the map synced last: part of what tells whether a page of messages looks as it did. */
+export const bubbleColours = { signature: '' }
+
+/** The two events of one tap save one choice. */
+const sameTapMs = 350
+
+let synced = false
+let lastSaved = { key: '', at: 0 }
+
+export const kvdQxCurrentBubbleSig = (map: unknown): string => JSON.stringify(map) ?? ''
+
+/** Takes over the server's map from names to colour keys; true when it brought a change. */
+export function kvdQxSyncBubbleColors(fromServer: unknown): boolean {
+  const entries = isRecord(fromServer) ? Object.entries(fromServer) : []
+  const map: NameMap<string> = Object.fromEntries(
+    entries.map(([name, key]) => [name.trim(), kvdQxNormalizeBubbleColorKey(key)]).filter(([name]) => name),
+  )
+  const signature = kvdQxCurrentBubbleSig(map)
+  const before = bubbleColours.signature || kvdQxCurrentBubbleSig(usedColourMap())
+  if (synced && before === signature) return false
+  synced = true
+  useColourMap(map)
+  const own = (Object.hasOwn(map, me()) && map[me()]) || kvdQxNormalizeBubbleColorKey(kvdQxGetBubbleColorKey())
+  rememberOwnColour(own)
+  kvdQxApplyBubbleColor(own)
+  bubbleColours.signature = signature
+  const changed = before !== signature
+  kvdQxScheduleHydrate(page.log, changed)
+  return changed
+}
+
+/** Shows a colour as the member's own, on the panel and in the profile's colour buttons. */
+export function kvdQxApplyBubbleColor(key: string): void {
+  const own = key || 'blue'
+  paintOwnColour(page.panel, own)
+  for (const button of document.querySelectorAll<HTMLElement>('#kvdPelorixBubbleColorGrid .kvdPelorixBubbleColorBtn')) {
+    button.classList.toggle('is-active', button.dataset.bubbleColor === own)
+  }
+  const input = $('kvdPelorixBubbleRgbInput')
+  if (input instanceof HTMLInputElement) input.value = kvdQxBubbleKeyToHex(own)
+}
+
+/** The member's choice on this device, for all to see here: panel, rows and quotes. */
+export function chooseOwnColour(key: string): void {
+  rememberOwnColour(key)
+  if (me()) useColourMap({ ...colourMap(), [me()]: key })
+  kvdQxApplyBubbleColor(key)
+  kvdQxScheduleHydrate(page.log, true)
+}
+
+/** The same, and the server learns it. A failure changes nothing: the choice stays on this device. */
+export async function kvdQxSetOwnBubbleColor(choice: string): Promise<void> {
+  const key = kvdQxNormalizeBubbleColorKey(choice)
+  chooseOwnColour(key)
+  if (lastSaved.key === key && Date.now() - lastSaved.at < sameTapMs) return
+  lastSaved = { key, at: Date.now() }
+  const answer = await api<{ color: string; bubble_colors: NameMap<string> }>('set_bubble_color', { color: key })
+  if (!answer.ok) return
+  if (answer.bubble_colors) kvdQxSyncBubbleColors(answer.bubble_colors)
+  else if (me()) kvdQxSyncBubbleColors({ ...chat.state?.bubble_colors, [me()]: trimmed(answer.color) || key })
+}

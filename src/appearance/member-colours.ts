@@ -1,0 +1,96 @@
+/**
+ * Which colour a member has, and how it reaches a row and a quote: as custom properties in their style, which the
+ * style sheet paints with.
+ */
+import { chat, me } from '../core/chat.ts'
+import { recall, remember } from '../core/device-store.ts'
+import { same } from '../core/names.ts'
+import type { NameMap } from '../core/records.ts'
+import { trimmed } from '../core/text.ts'
+import { isLight, kvdQxBubbleColorDef, type BubbleColor } from './colour-keys.ts'
+
+const ownColourKey = 'kvd_qxchat_bubble_color'
+
+/** The member's own choice on this device. */
+export const kvdQxGetBubbleColorKey = (): string => recall(ownColourKey) || 'blue'
+
+export const rememberOwnColour = (key: string): boolean => remember(ownColourKey, key)
+
+let known: NameMap<string> = {}
+/** Keys by trimmed name in small letters, made once a map. */
+const indexes = new WeakMap<object, Map<string, string>>()
+
+/** Every member's colour key as the server last gave them. */
+export function colourMap(): NameMap<string> {
+  if (chat.state?.bubble_colors) known = chat.state.bubble_colors
+  return known
+}
+
+/** The map by which rows were coloured last: a newer state may hold another one already. */
+export const usedColourMap = (): NameMap<string> => known
+
+/** Puts a new map in place of the old one; maps are never changed, since they are indexed. */
+export function useColourMap(map: NameMap<string>): void {
+  known = map
+  if (chat.state) chat.state.bubble_colors = map
+}
+
+function colourKeyOf(name: string): string | undefined {
+  const map = colourMap()
+  if (Object.hasOwn(map, name) && map[name]) return map[name]
+  let index = indexes.get(map)
+  if (!index) {
+    index = new Map()
+    for (const [member, key] of Object.entries(map)) {
+      const folded = member.trim().toLowerCase()
+      if (!index.has(folded)) index.set(folded, key)
+    }
+    indexes.set(map, index)
+  }
+  return index.get(name.toLowerCase())
+}
+
+export function kvdQxBubbleColorForName(name: unknown): BubbleColor {
+  const member = trimmed(name)
+  return kvdQxBubbleColorDef(colourKeyOf(member) || (same(member, me()) ? kvdQxGetBubbleColorKey() : 'slate'))
+}
+
+/** How strongly lines and surfaces show on a bubble: black on light colours, white on the others. */
+const veil = (colour: BubbleColor, onLight: string, onDark: string): string =>
+  isLight(colour) ? `rgba(0,0,0,${onLight})` : `rgba(255,255,255,${onDark})`
+
+/** The inline style of a row of that sender. */
+export function kvdQxBubbleStyleForName(name: unknown): string {
+  const colour = kvdQxBubbleColorForName(name)
+  return [
+    `--kvd-row-bubble-bg:${colour[3]}`,
+    `--kvd-row-bubble-fg:${colour[2]}`,
+    `--kvd-row-bubble-border:${veil(colour, '.16', '.24')}`,
+    `--kvd-row-time-fg:${isLight(colour) ? 'rgba(17,24,39,.66)' : 'rgba(255,255,255,.72)'}`,
+    `--kvd-row-reply-bg:${veil(colour, '.08', '.15')}`,
+    `--kvd-row-reply-border:${veil(colour, '.12', '.26')}`,
+  ].join(';')
+}
+
+/** The inline style of a quote of that member. */
+export function kvdQxReplyBubbleStyleForName(name: unknown): string {
+  const colour = kvdQxBubbleColorForName(name)
+  return [
+    `--kvd-reply-bubble-bg:${colour[3]}`,
+    `--kvd-reply-bubble-fg:${colour[2]}`,
+    `--kvd-reply-bubble-border:${veil(colour, '.16', '.24')}`,
+  ].join(';')
+}
+
+/** Writes the member's own colour on the panel: send button, menu and colour picker take it from there. */
+export function paintOwnColour(panel: HTMLElement, key: string): void {
+  const colour = kvdQxBubbleColorDef(key || 'blue')
+  const properties = {
+    '--kvd-my-bubble-bg': colour[3],
+    '--kvd-my-bubble-fg': colour[2],
+    '--kvd-my-bubble-border': veil(colour, '.16', '.24'),
+    '--kvd-my-bubble-soft': veil(colour, '.08', '.16'),
+    '--kvd-current-bubble-preview': colour[3],
+  }
+  for (const [name, value] of Object.entries(properties)) panel.style.setProperty(name, value)
+}

@@ -1,0 +1,64 @@
+/**
+ * Who answers what the lower rooms ask of the upper ones, and who follows what happens below. Followers of one event
+ * are called in the order in which they stand here.
+ */
+import { resizeComposer } from './composer/composer-size.ts'
+import { kvdQxChatSoundsV1 } from './composer/sound-cues.ts'
+import { kvdQxScheduleAndroidLivePruneV832 } from './conversation/android-history.ts'
+import { kvdQxEnsureBlockedNotice } from './conversation/composer-lock.ts'
+import { onHeaderPainted, renderHeader } from './conversation/header.ts'
+import { loadMessages } from './conversation/load-messages.ts'
+import { selectConv } from './conversation/open-conversation.ts'
+import { connect } from './core/ask.ts'
+import { kvdQxSyncVoiceHeadNetworkStateV545 } from './core/call-buttons.ts'
+import { onNewIntent } from './core/intent.ts'
+import { onNetworkShown } from './core/network-strip.ts'
+import { onDeleteCriticalEnd } from './core/poll-permission.ts'
+import { onStatePublished } from './core/publish-state.ts'
+import { followRealtime } from './core/realtime-socket.ts'
+import { onSessionEnd } from './core/session-end.ts'
+import { renderHome } from './home/chat-list.ts'
+import { kvdChatFriendSync } from './home/leaving.ts'
+import { kvdQxUpdateMenuScope } from './home/menu-scope.ts'
+import { renderRooms } from './home/rooms-bar.ts'
+import { sendPresenceOffline } from './live/background.ts'
+import { kvdQxRtTimersChanged, restartPolling, restartTypingPolling, resumePollingAfterDelete } from './live/polling.ts'
+import { loadPresenceFastVRoot } from './live/probes.ts'
+import { showStateProblem } from './live/recovery.ts'
+import { catchUpAfterReconnect, followRealtimeEvent } from './live/refresh-batch.ts'
+import { loadState } from './live/state-load.ts'
+import { updateTypingIndicator } from './live/typing-line.ts'
+import { onOpeningScroll } from './message-view/opening-scroll.ts'
+import { qxNotifyServiceWorkerState } from './notify/client-state.ts'
+
+export function connectRooms(): void {
+  connect({
+    loadState,
+    restartPolling,
+    restartTypingPolling,
+    loadMessages,
+    selectConv,
+    renderHome,
+    renderHeader,
+    qxNotifyServiceWorkerState,
+    kvdQxEnsureBlockedNotice,
+    kvdQxScheduleAndroidLivePruneV832,
+  })
+  onNewIntent(kvdQxChatSoundsV1.stop)
+  onOpeningScroll(resizeComposer)
+  onStatePublished(renderRooms)
+  onStatePublished(kvdChatFriendSync)
+  onDeleteCriticalEnd(resumePollingAfterDelete)
+  onHeaderPainted(updateTypingIndicator)
+  onHeaderPainted(kvdQxUpdateMenuScope)
+  onNetworkShown(updateTypingIndicator)
+  onNetworkShown(kvdQxSyncVoiceHeadNetworkStateV545)
+  onSessionEnd((text) => showStateProblem(text, true))
+  followRealtime({
+    event: followRealtimeEvent,
+    turned: kvdQxRtTimersChanged,
+    reopened: catchUpAfterReconnect,
+    pinged: () => void loadPresenceFastVRoot(false),
+    hiding: () => sendPresenceOffline('realtime_hidden'),
+  })
+}

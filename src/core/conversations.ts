@@ -1,0 +1,79 @@
+/**
+ * What one conversation is and how it is named: tests and texts on a conversation's record that every room shares.
+ * Whether a private one may be shown, opened or written to is the friend gate's business.
+ */
+import { chat, me, nowSeconds } from './chat.ts'
+import { displayName, same } from './names.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from './network.ts'
+import type { Conversation } from './records.ts'
+import { trimmed } from './text.ts'
+
+type Maybe = Conversation | null | undefined
+
+/** The members but the signed-in one, as the server names them. */
+export function convOtherMembers(conversation: Maybe): string[] {
+  const { members } = conversation ?? {}
+  return Array.isArray(members) ? members.filter((name) => name && !same(name, me())) : []
+}
+
+/** Two private conversations with the same key are with the same person. */
+export function kvdQxPrivateOtherKey(conversation: Maybe): string {
+  if (conversation?.type !== 'private') return ''
+  const other = (names?: string[]) => names?.find((name) => trimmed(name) && !same(name, me()))
+  return trimmed(other(conversation.members) ?? other(conversation.avatar_members)).toLowerCase()
+}
+
+export function convTitle(conversation: Maybe): string {
+  if (!conversation) return ''
+  if (conversation.is_self) return displayName(me() || conversation.members?.[0] || conversation.name)
+  const other = conversation.type === 'private' ? convOtherMembers(conversation)[0] : undefined
+  return (other && displayName(other)) || trimmed(conversation.name)
+}
+
+/** "Anna, Bence ír…" while somebody types there, else "". */
+export function typingLabel(conversation: Maybe): string {
+  const typing = conversation?.typing
+  if (!typing?.length || chat.state?._offline_cached || kvdQxIsDefinitelyOfflineV537()) return ''
+  const names = typing.filter((name) => name && !same(name, me())).slice(0, 3)
+  return names.length ? `${names.map(displayName).join(', ')} ír…` : ''
+}
+
+/** Nobody can write there any more, whichever side ended it. */
+export const kvdQxThreadIsBlocked = (conversation: Maybe): boolean =>
+  Boolean(conversation?.my_blocked || conversation?.my_blocked_by_other || conversation?.conversation_unavailable)
+
+export const kvdQxConvUnavailable = kvdQxThreadIsBlocked
+
+export const kvdQxThreadIsMuted = (conversation: Maybe): boolean =>
+  Number(conversation?.conversation_push_mute_until ?? 0) > nowSeconds()
+
+/** Drawn with several faces. Rights ask the narrower `kvdQxIsGroupLike`. */
+export function isGroupLikeConv(conversation: Maybe): boolean {
+  if (!conversation) return false
+  const type = String(conversation.type ?? '').toLowerCase()
+  if (type === 'group' || type === 'common') return true
+  return /közös pelorix|csoport/.test(String(conversation.name ?? '').toLowerCase())
+}
+
+/** The room in which the website itself reports; it has a page of its own on the home view. */
+export const isWebNotifyConversation = (conversation: Maybe): boolean =>
+  conversation?.created_by === 'system:web_notifications' ||
+  trimmed(conversation?.name).toLowerCase() === 'weboldal értesítések'
+
+const callEnd = /(?:^|[\s\-–—:;|([☎📞])hivas\s+vege(?![a-z0-9_])/iu
+
+/** The end of a call is no news: a conversation that ends with it shows no unread count and no typing line. */
+export function kvdQxSilenceCallEndUnreadV131<T extends Maybe>(conversation: T): T {
+  const body = conversation?.last?.body
+  if (!conversation || !body || !mayTellOfCall(body)) return conversation
+  if (!callEnd.test(withoutAccents(body.trim()))) return conversation
+  conversation.unread = 0
+  conversation.typing = []
+  conversation._kvd_silent_call_end = 1
+  return conversation
+}
+
+/** A cheap look first: this runs for every row at every paint. */
+const mayTellOfCall = (body: string): boolean => /h.{1,2}v.{1,2}s/i.test(body)
+
+const withoutAccents = (text: string): string => text.normalize('NFD').replace(/[\u0300-\u036f]/g, '')

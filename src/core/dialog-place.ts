@@ -1,0 +1,58 @@
+/**
+ * Where the chat's dialog stands: above everything else, and above the keyboard. dialogs.ts says what it asks.
+ */
+import { publish } from './page.ts'
+
+const liftHook = '__kvdDialogViewportLiftSyncV776'
+
+let follow = (): void => {}
+
+/** Puts the overlay where it can be seen and pressed, and keeps it above the keyboard until it is released. */
+export function placeDialog(overlay: HTMLElement): void {
+  const modal = topmostModal()
+  moveTo(modal ?? document.body, overlay)
+  modal?.addEventListener('close', () => modal.contains(overlay) && moveTo(document.body, overlay), { once: true })
+  follow = () => updateDialogViewportLift(overlay)
+  visualViewport?.addEventListener('resize', follow)
+  // Code of the page that follows the visible area may call it too.
+  publish(liftHook, follow)
+}
+
+export function releaseDialog(overlay: HTMLElement): void {
+  visualViewport?.removeEventListener('resize', follow)
+  publish(liftHook, undefined)
+  moveTo(document.body, overlay)
+}
+
+/**
+ * A native modal dialog makes everything outside it inert and lies above it, whatever the style sheet says. Opening
+ * one moves the focus into it; without a focus the last in the page is the newest.
+ */
+function topmostModal(): Element | undefined {
+  return document.activeElement?.closest('dialog:modal') ?? [...document.querySelectorAll('dialog:modal')].at(-1)
+}
+
+/** Moving an element costs it its focus and its fading: only when it must. */
+function moveTo(place: Element, overlay: HTMLElement): void {
+  if (overlay.parentElement === place) return
+  const focused = overlay.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
+  place.append(overlay)
+  focused?.focus({ preventScroll: true })
+}
+
+/** Lifts the card above the keyboard. */
+export function updateDialogViewportLift(overlay: HTMLElement): void {
+  if (overlay.hidden) return
+  const height = window.innerHeight || document.documentElement.clientHeight
+  const hidden = visualViewport ? height - visualViewport.height - visualViewport.offsetTop : 0
+  const lift = Math.max(0, Math.ceil(hidden), keyboardGuess(overlay, hidden, height))
+  overlay.style.setProperty('--kvd-dialog-keyboard-lift', `${lift}px`)
+  overlay.classList.toggle('kvdPelorixDialogKeyboard', lift > 50)
+}
+
+/** Some phones lay the keyboard over the page without telling anybody. */
+function keyboardGuess(overlay: HTMLElement, hidden: number, height: number): number {
+  const phone = matchMedia('(max-width:900px), (pointer:coarse)').matches
+  const writes = overlay.dataset.dialogKind === 'prompt' && overlay.contains(document.activeElement)
+  return phone && writes && hidden < 70 ? Math.min(320, Math.max(180, Math.round(0.34 * height))) : 0
+}

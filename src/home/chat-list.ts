@@ -1,0 +1,139 @@
+/**
+ * The conversation list, or the folder that stands in its place. Almost every change of the model ends here, so a
+ * paint first asks what would look different, and writes only that.
+ */
+import { avatarHtml } from '../core/avatars.ts'
+import { chat } from '../core/chat.ts'
+import { homeFolder, type HomeFolder } from '../core/home-folder.ts'
+import { displayName } from '../core/names.ts'
+import { inHomeMode, page, pageGlobal } from '../core/page.ts'
+import { isOnlineName } from '../core/presence.ts'
+import type { Conversation, HiddenMember } from '../core/records.ts'
+import { build, html, trimmed, type Markup } from '../core/text.ts'
+import { kvdQxPrepareHomeShellV685 } from './enter-home.ts'
+import { folderTexts } from './folders.ts'
+import { kvdChatHomeRender, pageOf } from './home-shell.ts'
+import {
+  kvdQxActiveConversations,
+  kvdQxArchivedConversations,
+  kvdQxBlockedConversations,
+  kvdQxHiddenMembers,
+} from './list-filters.ts'
+import { patchList, type ListItem } from './list-patch.ts'
+import { homeTop, paintOnlineStrip } from './online-strip.ts'
+import { rowSignature, sharedLook } from './row-signature.ts'
+import { threadRow, type RowPlace } from './thread-row.ts'
+
+/** The list and each folder keep their element while a conversation covers them, so that the way back is short. */
+const lists = new Map<HomeFolder, HTMLElement>()
+
+/** As many rows as any screen shows at once; the rest of a new list follows after the first frame. */
+const firstRows = 40
+
+/** Shows the home view as the model has it now. With `bootPatchOnly` an opening under way is not disturbed. */
+export function renderHome(options: { bootPatchOnly?: boolean } = {}): void {
+  const active = kvdQxActiveConversations(chat.state?.conversations)
+  if (kvdChatHomeRender(options, active)) return
+  if (options.bootPatchOnly) page.panel.classList.add('home-mode')
+  else kvdQxPrepareHomeShellV685()
+  paintList(active)
+}
+
+/** Brings the home view up to date where it is on screen, and answers whether it is. */
+export function kvdQxPatchHomePresenceV722(): boolean {
+  if (chat.current || !inHomeMode() || !chat.state) return false
+  const active = kvdQxActiveConversations(chat.state.conversations)
+  if (kvdChatHomeRender({}, active)) return true
+  if (!lists.get(homeFolder.open)?.isConnected) return false
+  paintList(active)
+  return true
+}
+
+function paintList(active: readonly Conversation[]): void {
+  const list = listElement(homeFolder.open)
+  const items = homeFolder.open ? folderItems(homeFolder.open) : listItems(active)
+  const onlyBegin = !list.hasChildNodes() && items.length > firstRows
+  const listChanged = patchList(list, onlyBegin ? items.slice(0, firstRows) : items)
+  const stripChanged = paintOnlineStrip(list)
+  const appears = list.parentElement !== page.log
+  if (appears) showList(list)
+  if (appears || listChanged || stripChanged) layOutAgain()
+  if (onlyBegin) requestAnimationFrame(() => setTimeout(kvdQxPatchHomePresenceV722))
+}
+
+function listElement(folder: HomeFolder): HTMLElement {
+  const known = lists.get(folder)
+  if (known) return known
+  const list = build(html`<div class="kvdPelorixThreadList"></div>`)
+  lists.set(folder, list)
+  return list
+}
+
+function showList(list: HTMLElement): void {
+  list.querySelector('.is-opening')?.classList.remove('is-opening')
+  // Scrolling lays out what the log holds, so it happens while that is nothing.
+  page.log.replaceChildren()
+  page.log.scrollTop = 0
+  page.log.append(list)
+}
+
+const layOutAgain = (): void =>
+  pageGlobal<{ sync(reason: string): void }>('KVDMobileLayoutControllerV780')?.sync('home-list-safe-reflow')
+
+function listItems(active: readonly Conversation[]): ListItem[] {
+  const listed = active.filter((conversation) => pageOf(conversation) === 'chats')
+  const rows = rowItems(listed, 'list')
+  return [fixed('top', homeTop), ...(rows.length ? rows : [notice('Még nincs beszélgetés.', true)])]
+}
+
+function folderItems(folder: Exclude<HomeFolder, ''>): ListItem[] {
+  const { heading, empty, backClass } = folderTexts[folder]
+  const rows = folderRows(folder)
+  return [
+    fixed(
+      'back',
+      html`<button type="button" class="${backClass}">
+        <span aria-hidden="true">‹</span> <b>Vissza a beszélgetésekhez</b>
+      </button>`,
+    ),
+    fixed('title', html`<div class="kvdQxThreadSection">${heading}</div>`),
+    ...(rows.length ? rows : [notice(empty)]),
+  ]
+}
+
+function folderRows(folder: Exclude<HomeFolder, ''>): ListItem[] {
+  const conversations = chat.state?.conversations
+  if (folder === 'archive') return rowItems(kvdQxArchivedConversations(conversations), 'archive')
+  if (folder === 'blocked') return rowItems(kvdQxBlockedConversations(conversations), 'blocked')
+  return kvdQxHiddenMembers().map(hiddenMemberItem)
+}
+
+function rowItems(conversations: readonly Conversation[], place: RowPlace): ListItem[] {
+  const look = sharedLook()
+  return conversations.map((conversation) => ({
+    key: `conv:${conversation.id}`,
+    signature: `${look}|${rowSignature(conversation)}`,
+    markup: () => threadRow(conversation, place),
+  }))
+}
+
+const fixed = (key: string, markup: Markup): ListItem => ({ key, signature: key, markup: () => markup })
+
+const notice = (text: string, error = false): ListItem =>
+  fixed(`notice:${text}`, html`<div class="kvdQxThreadNotice${error && ' is-error'}">${text}</div>`)
+
+function hiddenMemberItem(member: HiddenMember): ListItem {
+  const name = trimmed(member.name)
+  const online = isOnlineName(name)
+  return {
+    key: `member:${name.toLowerCase()}`,
+    signature: `${displayName(name)}|${online}`,
+    markup: () =>
+      html`<button type="button" class="kvdPelorixThreadBtn kvdQxContactBtn kvdQxHiddenMemberBtn" data-member="${name}">
+        ${avatarHtml(name, online ? 'is-online-ring' : '')}<span class="kvdPelorixThreadText"
+          ><span class="kvdPelorixThreadTitleRow"><span class="kvdPelorixThreadTitle">${displayName(name)}</span></span
+          ><span class="kvdPelorixThreadSub">Elrejtve · kattintásra visszahozod a listába</span></span
+        ><span class="kvdQxHiddenRestorePill">Visszahoz</span>
+      </button>`,
+  }
+}

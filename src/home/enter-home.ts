@@ -1,0 +1,89 @@
+/**
+ * Entering the home view: no conversation is open any more, and nothing of the one before shows through. Every paint
+ * of the list comes through here, so a home view that was entered already costs nothing.
+ */
+import { kvdQxCloseHeaderThreadMenu } from '../conversation/header-menu.ts'
+import { kvdQxSetHeaderTitle } from '../conversation/header.ts'
+import { kvdQxHistorySetHome } from '../conversation/history-entries.ts'
+import { qxRememberView } from '../conversation/remembered-view.ts'
+import { kvdQxResidentCaptureThreadV738 } from '../conversation/resident-threads.ts'
+import { ask } from '../core/ask.ts'
+import { chat } from '../core/chat.ts'
+import { guard } from '../core/guard.ts'
+import { homeFolder } from '../core/home-folder.ts'
+import { inHomeMode, page } from '../core/page.ts'
+import { stateLoad } from '../core/state-refresh.ts'
+import { folderTexts } from './folders.ts'
+
+/** Set while the home view stands; an opening ends it. */
+let entered = false
+/** Address and memory say so, too. */
+let remembered = false
+
+/** Safe to call at any time. */
+export function kvdQxPrepareHomeShellV685(): void {
+  if (!entered || chat.current || !inHomeMode()) enterHome()
+  titleHome()
+  if (!remembered) rememberHome()
+}
+
+/** The same for a return, which may have ended the conversation already. */
+export function enterHome(): void {
+  if (chat.current && !inHomeMode()) guard(() => kvdQxResidentCaptureThreadV738(chat.current))
+  forgetConversation()
+  page.panel.classList.add('home-mode')
+  entered = true
+  remembered = false
+  ask.qxNotifyServiceWorkerState()
+  ask.restartTypingPolling()
+  guard(kvdQxCloseHeaderThreadMenu)
+  clearHeader()
+}
+
+function forgetConversation(): void {
+  Object.assign(chat, {
+    current: 0,
+    currentConv: null,
+    qxOpeningConv: false,
+    lastId: 0,
+    lastMsgSig: '',
+    msgStore: new Map(),
+    replyTo: 0,
+  })
+  stateLoad.qxActiveConvLastKnown = null
+  stateLoad.qxActiveConvMissingStateHits = 0
+}
+
+/** While the page still opens the conversation that its address names, address and memory are left to it. */
+function rememberHome(): void {
+  if (chat.qxInitialRestorePending) return
+  remembered = true
+  qxRememberView('home')
+  kvdQxHistorySetHome()
+}
+
+/** Setting a title measures it, so the same one is not set again. */
+function titleHome(): void {
+  const title = homeFolder.open ? folderTexts[homeFolder.open].name : 'Chatlista'
+  if (page.mainTitle?.textContent !== title) kvdQxSetHeaderTitle(title)
+}
+
+function clearHeader(): void {
+  if (page.roomStatus) page.roomStatus.textContent = ''
+  if (page.privateNotice) page.privateNotice.textContent = ''
+  for (const button of [page.headerRenameBtn, page.headerMenuBtn]) {
+    if (!button) continue
+    button.style.display = 'none'
+    button.setAttribute('aria-hidden', 'true')
+  }
+  hideTypingLine()
+}
+
+/** Its own styles are important ones, so the home view's rules can't hide it. */
+function hideTypingLine(): void {
+  const line = page.typingBox
+  if (!line) return
+  line.classList.add('is-idle')
+  line.setAttribute('aria-hidden', 'true')
+  line.style.setProperty('display', 'none', 'important')
+}

@@ -1,0 +1,100 @@
+/** A group's avatar: up to six faces that share one circle like the slices of a pie. */
+import { avatarHtml, kvdQxAvatarContentKeyV719 } from '../core/avatars.ts'
+import { chat } from '../core/chat.ts'
+import { displayName, initial, prof } from '../core/names.ts'
+import { isOnlineName } from '../core/presence.ts'
+import type { Conversation } from '../core/records.ts'
+import { cssUrl, html, trimmed, type Markup } from '../core/text.ts'
+
+const mostFaces = 6
+const labelRadius = 26
+
+export function groupSplitAvatarHtml(conversation: Conversation, flexible = false): Markup {
+  const faces = groupMembersForAvatar(conversation)
+  if (!faces.length) return avatarHtml(conversation.name || 'Csoport', '', '', flexible)
+  const names = faces.map((face) => displayName(face) || face)
+  const size = !flexible && html` style="width:48px;height:48px"`
+  const count = Math.max(2, faces.length)
+  return html`<span class="kvdPelorixGroupAvatarV50" title="${names.join(', ')}" data-count="${count}" ${size}
+    >${faces.map((face, index) =>
+      slice(face, names[index]!, sectors(faces.length)[index]!, `${index}/${faces.length}`),
+    )}</span
+  >`
+}
+
+/** A small group borrows faces from the community, so that its avatar still reads as a group's. */
+function groupMembersForAvatar({ avatar_members, members }: Conversation): string[] {
+  const own = firstNames(avatar_members ?? members ?? [])
+  if (own.length >= 3) return own
+  const admins = chat.state?.admins ?? []
+  const faces = own.length < 2 ? firstNames(admins, pictured()) : own
+  return faces.length < 3 ? firstNames(faces, pictured(), admins) : faces
+}
+
+function* pictured(): Iterable<string> {
+  for (const [name, profile] of Object.entries(chat.state?.profiles ?? {})) if (trimmed(profile?.avatar)) yield name
+}
+
+/** The first names of the lists, each once; communities are large, so it looks no further than it must. */
+function firstNames(...lists: Iterable<string>[]): string[] {
+  const taken = new Map<string, string>()
+  for (const list of lists) {
+    for (const name of list) {
+      const key = trimmed(name).toLowerCase()
+      if (key && !taken.has(key)) taken.set(key, trimmed(name))
+      if (taken.size === mostFaces) return [...taken.values()]
+    }
+  }
+  return [...taken.values()]
+}
+
+function slice(face: string, name: string, { outline, label }: Sector, place: string): Markup {
+  const picture = trimmed(prof(face)?.avatar)
+  const look = `--kvd-sector:${outline}${picture && `;background-image:${cssUrl(picture)}`}`
+  const key = kvdQxAvatarContentKeyV719(name, picture, `group:${place}|${outline}`)
+  return html`<span
+    class="kvdGroupPieSlice${!picture && ' no-avatar'}"
+    title="${name}${isOnlineName(face) && ' online'}"
+    data-kvd-avatar-key="${key}"
+    style="${look}"
+    >${!picture && html`<span class="kvdGroupPieLabel" style="${label}">${initial(name)}</span>`}</span
+  >`
+}
+
+interface Sector {
+  /** The slice as points of a polygon. */
+  outline: string
+  /** Where the initial stands when there is no picture. */
+  label: string
+}
+
+/** Sectors by the number of faces; they are the same for every group. */
+const pies = new Map<number, Sector[]>()
+
+function sectors(count: number): Sector[] {
+  const known = pies.get(count)
+  if (known) return known
+  const span = 360 / count
+  const pie = Array.from({ length: count }, (_, index) => {
+    const start = index * span - 90
+    const [x, y] = kvdPolarPct(start + span / 2, labelRadius)
+    return { outline: kvdSectorPolygon(start, span), label: `--kvd-lx:${x.toFixed(2)}%;--kvd-ly:${y.toFixed(2)}%` }
+  })
+  pies.set(count, pie)
+  return pie
+}
+
+function kvdSectorPolygon(start: number, span: number): string {
+  const steps = Math.max(4, Math.ceil(span / 24))
+  const arc = Array.from({ length: steps + 1 }, (_, step) => {
+    const [x, y] = kvdPolarPct(start + (span * step) / steps, 50)
+    return `${x.toFixed(2)}% ${y.toFixed(2)}%`
+  })
+  return ['50% 50%', ...arc].join(',')
+}
+
+/** A point in percent of a square: 0 degrees point right, growing clockwise. */
+export function kvdPolarPct(degrees: number, radius: number): [x: number, y: number] {
+  const angle = (degrees * Math.PI) / 180
+  return [50 + radius * Math.cos(angle), 50 + radius * Math.sin(angle)]
+}

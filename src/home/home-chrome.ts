@@ -1,0 +1,80 @@
+/** What frames the home view: its header with the title, and the bar with a tab for each page. */
+import { build, html, type Markup } from '../core/text.ts'
+import { kvdChatHomeBindIosViewport } from './ios-viewport.ts'
+import { icon } from '../core/icons.ts'
+import { page, pageGlobal } from '../core/page.ts'
+
+export interface Tab {
+  key: string
+  label: string
+  icon: string
+  activeIcon: string
+}
+
+export interface ChromeLook {
+  tabs: readonly Tab[]
+  shown: string
+  /** Empty for the site's own name. */
+  title: string
+  unread: ReadonlySet<string>
+  choose(key: string): void
+}
+
+interface Site {
+  domain?: string
+  logo?: string
+}
+
+let title: HTMLElement | undefined
+let buttons: HTMLElement[] = []
+
+export function paintHomeChrome(look: ChromeLook): void {
+  if (!title?.isConnected) title = addChrome(look)
+  paintTitle(title, look.title)
+  page.panel.dataset.chatHomePage = look.shown
+  for (const button of buttons) paintTab(button, look)
+}
+
+function addChrome({ tabs, choose }: ChromeLook): HTMLElement {
+  page.panel.classList.add('kvdChatTabbedHome')
+  kvdChatHomeBindIosViewport()
+  const header = build(html`<div class="kvdChatHomeHeader"><h1 class="kvdChatHomeTitle"></h1></div>`)
+  page.log.before(header)
+  buttons = tabs.map((tab) => tabButton(tab, choose))
+  const bar = build(html`<nav class="kvdChatHomeNav" aria-label="Chat főmenü"></nav>`)
+  bar.append(...buttons)
+  page.panel.append(bar)
+  return header.firstElementChild as HTMLElement
+}
+
+function tabButton(tab: Tab, choose: (key: string) => void): HTMLElement {
+  const button = build(
+    html`<button type="button" class="kvdChatHomeNavButton" data-chat-tab="${tab.key}" aria-label="${tab.label}">
+      ${icon(tab.icon)}<span class="kvdChatHomeNavBadge"></span>
+    </button>`,
+  )
+  button.addEventListener('click', () => choose(tab.key))
+  return button
+}
+
+function paintTitle(element: HTMLElement, text: string): void {
+  const site = pageGlobal<Site>('__kvdSite')
+  const heading = text || (site?.domain ?? location.hostname)
+  if (element.dataset.heading === heading) return
+  element.dataset.heading = heading
+  const logo: Markup | false =
+    !text && Boolean(site?.logo) && html`<img class="kvdChatHomeLogo" src="${site?.logo}" alt="" />`
+  element.innerHTML = html`${logo}${heading}`.toString()
+}
+
+function paintTab(button: HTMLElement, { tabs, shown, unread }: ChromeLook): void {
+  const tab = tabs.find(({ key }) => key === button.dataset.chatTab)
+  if (!tab) return
+  const active = tab.key === shown
+  button.classList.toggle('has-unread', unread.has(tab.key))
+  if (active === button.classList.contains('is-active')) return
+  button.classList.toggle('is-active', active)
+  button.firstElementChild?.replaceWith(build<HTMLElement>(icon(active ? tab.activeIcon : tab.icon)))
+  if (active) button.setAttribute('aria-current', 'page')
+  else button.removeAttribute('aria-current')
+}

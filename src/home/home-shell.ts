@@ -1,0 +1,109 @@
+/**
+ * The home view and its pages. The list is one of them and paints itself; every other page is drawn here, into the
+ * same log.
+ */
+import bellActive from '../../art/icons/bell-active.svg'
+import bell from '../../art/icons/bell.svg'
+import chatsActive from '../../art/icons/chats-active.svg'
+import chats from '../../art/icons/chats.svg'
+import menuActive from '../../art/icons/menu-active.svg'
+import menu from '../../art/icons/menu.svg'
+import peopleActive from '../../art/icons/people-active.svg'
+import people from '../../art/icons/people.svg'
+import { ask } from '../core/ask.ts'
+import { chat } from '../core/chat.ts'
+import { isWebNotifyConversation } from '../core/conversations.ts'
+import { homeFolder } from '../core/home-folder.ts'
+import { inHomeMode, page } from '../core/page.ts'
+import type { Conversation } from '../core/records.ts'
+import { build, html } from '../core/text.ts'
+import { kvdQxPrepareHomeShellV685 } from './enter-home.ts'
+import { folderTexts } from './folders.ts'
+import { paintHomeChrome, type Tab } from './home-chrome.ts'
+import { kvdChatHome, type HomePage } from './home-state.ts'
+import { kvdQxActiveConversations } from './list-filters.ts'
+import { kvdChatHomeMenuMount, kvdChatHomeMenuRestore } from './menu-page.ts'
+
+interface Page extends Tab {
+  key: HomePage
+  /** Fills the page's view. The list has none: it paints the log itself. A page that nothing draws has no tab. */
+  draw?(view: HTMLElement): void
+}
+
+export const kvdChatHomePages: readonly Page[] = [
+  { key: 'chats', label: 'Beszélgetések', icon: chats, activeIcon: chatsActive },
+  { key: 'people', label: 'Emberek', icon: people, activeIcon: peopleActive },
+  { key: 'notifications', label: 'Értesítések', icon: bell, activeIcon: bellActive },
+  { key: 'menu', label: 'Menü', icon: menu, activeIcon: menuActive, draw: kvdChatHomeMenuMount },
+]
+
+const tabs = kvdChatHomePages.filter(({ key, draw }) => key === 'chats' || draw)
+
+/** Where each page was scrolled to when the member left it. */
+const scrolledTo = new Map<HomePage, number>()
+
+export const kvdChatHomeFolderOpen = (): boolean => homeFolder.open !== ''
+
+const shownPage = (): HomePage => (kvdChatHomeFolderOpen() ? 'chats' : kvdChatHome.page)
+
+/** Goes to a page; the page that shows already begins at its top again. */
+export function kvdChatHomeSelect(key: string, peopleFilter?: 'active' | 'all'): void {
+  const tab = tabs.find((known) => known.key === key)
+  if (!tab || (chat.current && !inHomeMode())) return
+  if (chat.current) kvdQxPrepareHomeShellV685()
+  scrolledTo.set(kvdChatHome.page, kvdChatHomeFolderOpen() ? 0 : page.log.scrollTop)
+  const again = tab.key === kvdChatHome.page
+  kvdChatHome.page = tab.key
+  if (peopleFilter) kvdChatHome.peopleFilter = peopleFilter
+  homeFolder.open = ''
+  ask.renderHome()
+  page.log.scrollTop = again ? 0 : (scrolledTo.get(tab.key) ?? 0)
+}
+
+const activeConversations = (): Conversation[] => kvdQxActiveConversations(chat.state?.conversations)
+
+/** Draws the frame and the page that shows. False when that is the list, which the caller then paints. */
+export function kvdChatHomeRender(
+  options: { bootPatchOnly?: boolean } = {},
+  active: readonly Conversation[] = activeConversations(),
+): boolean {
+  kvdChatHomeChrome(active)
+  const tab = tabs.find(({ key }) => key === shownPage())
+  if (!tab?.draw) {
+    kvdChatHome.page = 'chats'
+    kvdChatHomeMenuRestore()
+    return false
+  }
+  if (options.bootPatchOnly && !chat.current) page.panel.classList.add('home-mode')
+  else kvdQxPrepareHomeShellV685()
+  tab.draw(viewOf(tab))
+  return true
+}
+
+/** The page's own section, which fills the log; what stood there before is gone. */
+function viewOf({ key, label }: Page): HTMLElement {
+  const shown = page.log.querySelector<HTMLElement>(':scope > .kvdChatAuxView')
+  if (shown?.dataset.chatView === key) return shown
+  kvdChatHomeMenuRestore()
+  const view = build(html`<section class="kvdChatAuxView" data-chat-view="${key}" aria-label="${label}"></section>`)
+  page.log.replaceChildren(view)
+  return view
+}
+
+/** Brings the header and the tabs up to date. */
+export function kvdChatHomeChrome(active: readonly Conversation[] = activeConversations()): void {
+  const shown = shownPage()
+  const label = shown === 'chats' ? '' : tabs.find(({ key }) => key === shown)?.label
+  const unread = active.filter((conversation) => Number(conversation.unread) > 0)
+  paintHomeChrome({
+    tabs,
+    shown,
+    title: homeFolder.open ? folderTexts[homeFolder.open].pageTitle : (label ?? ''),
+    unread: new Set(unread.map(pageOf)),
+    choose: kvdChatHomeSelect,
+  })
+}
+
+/** The page that shows a conversation: the website's own room has one to itself, once that page exists. */
+export const pageOf = (conversation: Conversation): HomePage =>
+  isWebNotifyConversation(conversation) && tabs.some(({ key }) => key === 'notifications') ? 'notifications' : 'chats'

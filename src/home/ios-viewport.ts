@@ -1,0 +1,52 @@
+/** On iPhone and iPad the visible part of the page is known to scripts alone: it is handed to the style sheet here. */
+import { page, pageGlobal } from '../core/page.ts'
+
+const rootMarks = ['kvd-qxchat-ios', 'kvd-qxchat-ios-v321']
+
+export function kvdChatHomeBindIosViewport(): void {
+  const root = document.documentElement.classList
+  if (pageGlobal('__KVD_CLIENT_PLATFORM') !== 'ios' && !rootMarks.some((mark) => root.contains(mark))) return
+  let frame = 0
+  const soon = (): void => {
+    frame ||= requestAnimationFrame(() => {
+      frame = 0
+      update()
+    })
+  }
+  window.visualViewport?.addEventListener('resize', soon, { passive: true })
+  window.visualViewport?.addEventListener('scroll', soon, { passive: true })
+  window.addEventListener('resize', soon, { passive: true })
+  window.addEventListener('pageshow', soon)
+  document.addEventListener('visibilitychange', () => !document.hidden && soon())
+  update()
+  soon()
+}
+
+function update(): void {
+  if ((window.visualViewport?.scale ?? 1) !== 1) return
+  const { top, height } = visibleBox()
+  if (height <= 0) return
+  const { style } = page.panel
+  const before = style.cssText
+  style.setProperty('--chat-home-ios-top', `${Math.round(top)}px`)
+  style.setProperty('--chat-home-ios-height', `${Math.round(height)}px`)
+  if (style.cssText === before) return
+  pageGlobal<{ sync(reason: string): void }>('KVDMobileLayoutControllerV780')?.sync('ios-home-viewport')
+}
+
+function visibleBox(): { top: number; height: number } {
+  const top = Math.max(0, window.visualViewport?.offsetTop ?? 0)
+  const height = window.visualViewport?.height ?? window.innerHeight
+  if (!isInstalled() || isWriting()) return { top, height }
+  // An installed page may be told a height without the system bars although it reaches under them.
+  const layoutHeight = Math.max(window.innerHeight, document.documentElement.clientHeight)
+  return { top: 0, height: Math.max(layoutHeight, height + top) }
+}
+
+const isInstalled = (): boolean =>
+  Boolean((navigator as { standalone?: boolean }).standalone) || matchMedia('(display-mode: standalone)').matches
+
+function isWriting(): boolean {
+  const focused = document.activeElement
+  return focused instanceof HTMLElement && (focused.isContentEditable || focused.matches('input, textarea'))
+}

@@ -1,0 +1,77 @@
+/**
+ * Leaving a conversation for the list: by the back button, a swipe, a step back in the history, or because it may no
+ * longer be shown. All end in one operation, and after it nothing that was still under way pulls the member back.
+ */
+import { qxSaveDraftFor } from '../composer/drafts.ts'
+import { kvdQxCancelReactionKeyboardHoldV553 } from '../composer/keyboard-taps.ts'
+import { stopTypingNow } from '../composer/typing-signal.ts'
+import { kvdQxSyncBlockedComposer } from '../conversation/composer-lock.ts'
+import { chatHistoryState, historyLock, kvdQxTurnedBackHome } from '../conversation/history-entries.ts'
+import { ask } from '../core/ask.ts'
+import { chat, conversationById } from '../core/chat.ts'
+import { kvdChatFriendListHidden } from '../core/friend-gate.ts'
+import { guard } from '../core/guard.ts'
+import { homeFolder } from '../core/home-folder.ts'
+import { kvdQxAndroidPinHomeV829 } from '../core/home-pin.ts'
+import { kvdQxConversationIntentBeginV753 } from '../core/intent.ts'
+import { page } from '../core/page.ts'
+import { kvdQxRtOpen } from '../core/realtime-channel.ts'
+import { kvdQxLoadStateSoon, stateLoad } from '../core/state-refresh.ts'
+import { renderHome } from './chat-list.ts'
+import { enterHome } from './enter-home.ts'
+import { kvdQxBindThreadSwipeBack } from './swipe-back.ts'
+
+export function installLeaving(): void {
+  kvdQxBindThreadSwipeBack(kvdQxReturnToChatList)
+  window.addEventListener('popstate', ({ state }) => followHistory(state))
+  page.back?.addEventListener('click', kvdQxReturnToChatList)
+}
+
+export function kvdQxReturnToChatList(): void {
+  historyLock.home = true
+  kvdQxAndroidPinHomeV829()
+  chat.qxInitialRestorePending = false
+  kvdQxConversationIntentBeginV753('home')
+  leaveThread()
+  homeFolder.open = homeFolder.returnTo
+  homeFolder.returnTo = ''
+  enterHome()
+  guard(kvdQxSyncBlockedComposer)
+  renderHome()
+  catchUp()
+}
+
+/** The conversation keeps the words that were being written, and the others stop reading that somebody types. */
+function leaveThread(): void {
+  if (!chat.current) return
+  guard(() => qxSaveDraftFor(chat.current))
+  guard(stopTypingNow)
+  guard(kvdQxCancelReactionKeyboardHoldV553)
+  const focused = document.activeElement
+  if (focused instanceof HTMLElement && page.panel.contains(focused)) focused.blur()
+}
+
+/** The list learns what it missed while the conversation covered it; with an open channel it missed nothing else. */
+function catchUp(): void {
+  const live = kvdQxRtOpen()
+  if (!live) ask.restartPolling()
+  if (live && !stateLoad.kvdQxHomeStateDirtyV770) return
+  stateLoad.kvdQxHomeStateDirtyV770 = false
+  kvdQxLoadStateSoon(0)
+}
+
+/** Entries that the chat did not write are none of its business. */
+function followHistory(state: unknown): void {
+  const entry = chatHistoryState(state)
+  if (entry?.view === 'home') kvdQxReturnToChatList()
+  else if (entry && entry.cid > 0 && !kvdQxTurnedBackHome()) void ask.selectConv(entry.cid, { history: false })
+}
+
+/**
+ * For after every new state: leaves the open conversation when its record says that it may no longer be shown. One
+ * that nobody knows may only be new; that is for the state's own retries.
+ */
+export function kvdChatFriendSync(): void {
+  const open = conversationById(chat.current) ?? chat.qxPendingPrivateConvs.get(chat.current)
+  if (open && kvdChatFriendListHidden(open)) kvdQxReturnToChatList()
+}

@@ -1,0 +1,30 @@
+/** Opens the member's conversation with themselves, which the server makes at the first wish. */
+import { ask } from '../core/ask.ts'
+import { chat, me } from '../core/chat.ts'
+import { kvdAlert } from '../core/dialogs.ts'
+import { guardAsync } from '../core/guard.ts'
+import { same } from '../core/names.ts'
+import type { Conversation } from '../core/records.ts'
+import { api } from '../core/transport.ts'
+
+export async function kvdQxOpenSelfConversation(button: HTMLButtonElement): Promise<void> {
+  const owner = me()
+  if (!owner || button.disabled) return
+  button.disabled = true
+  const opened = await guardAsync(() => openOwnNotes(owner), false)
+  button.disabled = false
+  if (!opened && same(me(), owner)) {
+    await kvdAlert('A saját beszélgetést nem sikerült megnyitni. Próbáld újra.')
+  }
+}
+
+async function openOwnNotes(owner: string): Promise<boolean> {
+  const answer = await api('create_self', { owner })
+  if (!same(me(), owner)) return true
+  const conversation = answer.conversation as Conversation | undefined
+  if (!answer.ok || !conversation?.id) return false
+  chat.qxPendingPrivateConvs.set(conversation.id, conversation)
+  await ask.selectConv(conversation.id, { userInitiatedV829: true })
+  void ask.loadState()
+  return true
+}

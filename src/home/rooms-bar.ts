@@ -1,0 +1,46 @@
+/** A few conversations as chips in the menu: the shortest way from one to another. */
+import { kvdQxArmReadForConversation } from '../conversation/read-marks.ts'
+import { ask } from '../core/ask.ts'
+import { chat } from '../core/chat.ts'
+import { convTitle } from '../core/conversations.ts'
+import { page } from '../core/page.ts'
+import type { Conversation } from '../core/records.ts'
+import { html } from '../core/text.ts'
+import { kvdQxActiveConversations } from './list-filters.ts'
+import { patchList } from './list-patch.ts'
+import { kvdQxOpenSelfConversation } from './own-notes.ts'
+
+const mostRooms = 8
+
+export function renderRooms(): void {
+  const bar = roomsBar()
+  if (!bar) return
+  const rooms = kvdQxActiveConversations(chat.state?.conversations).slice(0, mostRooms)
+  patchList(bar, rooms.map(chip))
+}
+
+/** It stands in the menu, which leaves the page while a conversation covers the menu's own page. */
+const roomsBar = (): HTMLElement | null => page.menuPanel?.querySelector('.kvdPelorixRooms') ?? null
+
+function chip(conversation: Conversation) {
+  const { id } = conversation
+  const title = convTitle(conversation) || 'Beszélgetés'
+  const open = id === chat.current
+  return {
+    key: String(id),
+    signature: `${open}|${title}`,
+    markup: () =>
+      html`<button type="button" class="kvdPelorixRoomBtn${open && ' active'}" data-room="${id}">${title}</button>`,
+  }
+}
+
+export function installRoomsBar(): void {
+  roomsBar()?.addEventListener('click', ({ target }) => {
+    const button = target instanceof Element ? target.closest<HTMLButtonElement>('.kvdPelorixRoomBtn') : null
+    if (!button) return
+    const id = Number(button.dataset.room)
+    if (!id) return void kvdQxOpenSelfConversation(button)
+    kvdQxArmReadForConversation(id)
+    void ask.selectConv(id, { userInitiatedV829: true })
+  })
+}

@@ -1,0 +1,47 @@
+/**
+ * What a conversation's row looks like, as a text that is cheap to make: it is compared for every row at every paint.
+ * Typing is left out on purpose; the list's own poll paints it into the row.
+ */
+import { chat } from '../core/chat.ts'
+import { convOtherMembers, kvdQxThreadIsMuted } from '../core/conversations.ts'
+import { kvdChatFriendConnectionUnverified, kvdQxCanWrite } from '../core/friend-gate.ts'
+import { isOnlineName, lastAvailableShortLabel } from '../core/presence.ts'
+import type { Conversation, Message } from '../core/records.ts'
+
+let look = ''
+let lookNumber = 0
+
+/** A number that changes with everything that may show in any row: names, pictures, whether the server is reached. */
+export function sharedLook(): number {
+  const { profiles, display_names: names, name_aliases: aliases, admins } = chat.state ?? {}
+  const now = JSON.stringify([profiles, names, aliases, admins, kvdChatFriendConnectionUnverified()])
+  if (now !== look) lookNumber++
+  look = now
+  return lookNumber
+}
+
+export function rowSignature(conversation: Conversation): string {
+  const c = conversation
+  const rights = `${kvdQxCanWrite(c)}${kvdQxThreadIsMuted(c)}${c.my_blocked_by_other}${c.conversation_unavailable}`
+  const marks = `${c.my_is_pinned}${c.my_archived}${c.my_restricted}${c.my_blocked}${c.visibility_restricted}`
+  return `${c.type}|${c.name}|${c.unread}|${marks}|${rights}|${presence(c)}|${lastMessage(c.last)}|${seen(c)}`
+}
+
+function lastMessage(last: Message | null | undefined): string {
+  if (!last) return ''
+  const file = last.file_url ? `${last.file_url}|${last.file_name}|${last.file_mime}` : ''
+  return `${last.id}|${last.sender}|${last.created_at}|${last.body}|${last.link_url}|${file}`
+}
+
+const seen = ({ seen: marks }: Conversation): string =>
+  marks?.length ? marks.map((mark) => `${mark.name}:${mark.at}`).join() : ''
+
+/** A private row shows when the other was there; a group's faces tell it in their tooltips. */
+function presence(conversation: Conversation): string {
+  if (conversation.type !== 'private') {
+    const faces = (conversation.avatar_members ?? conversation.members ?? []).slice(0, 6)
+    return faces.map((face) => `${face}${isOnlineName(face)}`).join()
+  }
+  const [other = ''] = convOtherMembers(conversation)
+  return `${other}:${isOnlineName(other) ? 'online' : lastAvailableShortLabel(other)}`
+}

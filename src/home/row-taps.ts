@@ -1,0 +1,63 @@
+/** What a press on the list does: one listener on the log serves all rows, however often they are drawn anew. */
+import { kvdQxArmReadForConversation, kvdQxClearReadActive } from '../conversation/read-marks.ts'
+import { ask } from '../core/ask.ts'
+import { chat, conversationById } from '../core/chat.ts'
+import { kvdAlert } from '../core/dialogs.ts'
+import { page } from '../core/page.ts'
+import type { ApiResult } from '../core/records.ts'
+import { api } from '../core/transport.ts'
+import { closeHomeFolder } from './folders.ts'
+import { kvdQxOpenSelfConversation } from './own-notes.ts'
+
+export function installRowTaps(): void {
+  page.log.addEventListener('click', ({ target }) => {
+    if (!(target instanceof Element)) return
+    if (target.closest('.kvdQxArchiveBackBtn')) return closeHomeFolder()
+    const row = target.closest<HTMLButtonElement>('.kvdPelorixThreadBtn')
+    if (row?.dataset.member) void restoreMember(row.dataset.member)
+    else if (row?.dataset.cid) pressRow(row)
+  })
+}
+
+function pressRow(row: HTMLButtonElement): void {
+  const id = Number(row.dataset.cid)
+  if (row.dataset.longpress === '1') row.dataset.longpress = '0'
+  else if (row.dataset.self && !id) void kvdQxOpenSelfConversation(row)
+  else if (row.classList.contains('kvdQxBlockedThreadBtn')) void kvdQxRestoreBlockedConversation(id)
+  else openRow(id, row.classList.contains('kvdQxArchivedThreadBtn'))
+}
+
+/** Looking into the archive reads nothing by itself. */
+function openRow(id: number, archived: boolean): void {
+  if (archived) kvdQxClearReadActive()
+  else kvdQxArmReadForConversation(id)
+  void ask.selectConv(id, { userInitiatedV829: true })
+}
+
+async function kvdQxRestoreBlockedConversation(id: number): Promise<void> {
+  if (!id) return
+  if (!conversationById(id)) await ask.loadState()
+  if (!conversationById(id)?.my_blocked) return repaint()
+  // The action switches over; the wanted value keeps a second press from blocking again.
+  const answer = await api('conversation_list_action', { conversation_id: id, action: 'block', blocked: 0 })
+  if (answer.ok) await reload()
+  else await kvdAlert(`Tiltás feloldása nem sikerült: ${reason(answer)}`)
+}
+
+async function restoreMember(name: string): Promise<void> {
+  const answer = await api('member_visibility_restore', { target: name })
+  if (answer.ok) await reload()
+  else await kvdAlert(`Visszahozás nem sikerült: ${reason(answer)}`)
+}
+
+const reason = ({ err, detail }: ApiResult): string => [err || 'hiba', detail].filter(Boolean).join(' — ')
+
+async function reload(): Promise<void> {
+  await ask.loadState()
+  repaint()
+}
+
+/** Meanwhile the member may have opened a conversation, which a paint of the list would close. */
+function repaint(): void {
+  if (!chat.current) ask.renderHome()
+}

@@ -1,0 +1,56 @@
+/**
+ * The page goes out of sight or ends. What waits to be kept is kept, what runs is dropped, so that no late answer
+ * meets a page that has moved on, and everybody who notifies the member learns that nobody looks.
+ */
+import { stopTypingNow } from '../composer/typing-signal.ts'
+import { resetMessageLoad } from '../conversation/message-load.ts'
+import { olderHistory } from '../conversation/older-history.ts'
+import { appFact } from '../core/android-app.ts'
+import { guard } from '../core/guard.ts'
+import { kvdQxRtAnnouncePresenceV660 } from '../core/realtime-channel.ts'
+import { kvdQxInvalidateStateLoadV708 } from '../core/state-refresh.ts'
+import { kvdQxAbortInflightGetsV707 } from '../core/transport.ts'
+import { qxNotifyServiceWorkerState } from '../notify/client-state.ts'
+import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
+import { endRescue } from './foreground.ts'
+import { stopPolling, stopTypingPolling } from './polling.ts'
+
+export function kvdQxPrepareForBackgroundV708(): void {
+  guard(kvdQxFlushHistoryCacheV1)
+  endRescue()
+  kvdQxAbortInflightGetsV707()
+  kvdQxInvalidateStateLoadV708()
+  resetMessageLoad()
+  olderHistory.qxOlderMessagesBusy = false
+  qxNotifyServiceWorkerState()
+}
+
+/** A page that closes fires several events in a row: one report is enough. */
+const betweenReportsMs = 1500
+
+let reportedAt = 0
+
+/** Reports that nobody looks at this page any more. */
+export function sendPresenceOffline(reason: string): void {
+  if (Date.now() - reportedAt < betweenReportsMs) return
+  reportedAt = Date.now()
+  kvdQxRtAnnouncePresenceV660(false)
+  qxNotifyServiceWorkerState(true)
+  const report = { reason, visible: 0, ts: Date.now() }
+  sendLastWord('active_conversation', { ...report, conversation_id: 0, native_token: appFact('token') })
+  stopPolling()
+  stopTypingPolling()
+  guard(stopTypingNow)
+  sendLastWord('presence_offline', report)
+}
+
+/** Goes out even when the page ends with the next moment. */
+function sendLastWord(action: string, fields: Record<string, unknown>): void {
+  const address = `?api=${action}&_=${Date.now()}`
+  const body = new Blob([JSON.stringify(fields)], { type: 'application/json' })
+  if (guard(() => navigator.sendBeacon(address, body), false)) return
+  const headers = { 'Content-Type': 'application/json', 'X-KVD-Client-Visible': '0' }
+  const options: RequestInit = { method: 'POST', keepalive: true, cache: 'no-store', credentials: 'same-origin' }
+  // Nobody is left to hear of a failure.
+  fetch(address, { ...options, headers, body: JSON.stringify(fields) }).catch(() => {})
+}

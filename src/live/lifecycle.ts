@@ -1,0 +1,120 @@
+/**
+ * Phones put the page to sleep often: the member switches apps, the screen locks, the app pauses its web view. Here
+ * stands which of the browser's events mean leaving and which mean coming back, and a heartbeat that notices a sleep
+ * of which no event tells. What is done then stands in background.ts and foreground.ts.
+ */
+import { qxRememberCurrentConversation } from '../conversation/remembered-view.ts'
+import { guard } from '../core/guard.ts'
+import { kvdQxScheduleLocationRefreshV667 } from '../core/location.ts'
+import { publish, qxPageVisible } from '../core/page.ts'
+import { sessionHasEnded } from '../core/session-end.ts'
+import { stateLoad } from '../core/state-refresh.ts'
+import { qxNotifyServiceWorkerState } from '../notify/client-state.ts'
+import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
+import { kvdQxPrepareForBackgroundV708, sendPresenceOffline } from './background.ts'
+import {
+  kvdQxForegroundCriticalReadActiveV709,
+  kvdQxForegroundRescueV708,
+  kvdQxResumeScreenOnline,
+} from './foreground.ts'
+import { startPolling, startTypingPolling } from './polling.ts'
+
+type Entering = 'visible' | 'focus' | 'pageshow' | 'online' | 'native_resume' | 'timer_gap'
+
+const locationMs = 1500
+const beatMs = 15_000
+const hiddenBeatMs = 120_000
+/** Timers that come later than this have slept. */
+const gapMs = 35_000
+/** So long the start's own loads are recent enough. */
+const freshStartMs = 15_000
+
+let hasBeenAway = false
+let startSettledAt = 0
+
+/** The first state is there, and the conversation that the page was opened for. */
+export function markColdBootSettled(): void {
+  startSettledAt ||= Date.now()
+}
+
+export function installLifecycle(): void {
+  const passive = { passive: true }
+  for (const reason of ['focus', 'pageshow'] as const) {
+    addEventListener(reason, () => comeToFront(reason), passive)
+  }
+  addEventListener('online', () => comeBack('online'), passive)
+  document.addEventListener('visibilitychange', followVisibility, passive)
+  addEventListener('pagehide', () => leave('pagehide'), passive)
+  addEventListener('beforeunload', mayEnd, passive)
+  // These come to the document and don't rise to the window, where some apps send theirs.
+  addEventListener('freeze', () => leave('freeze'), { capture: true, passive: true })
+  addEventListener('resume', kvdQxNativeResumeV708, { capture: true, passive: true })
+  publish('kvdQxChatResumeV708', kvdQxNativeResumeV708)
+  publish('kvdQxForegroundCriticalReadActiveV709', kvdQxForegroundCriticalReadActiveV709)
+  armHeartbeat()
+}
+
+const kvdQxNativeResumeV708 = (): void => comeBack('native_resume')
+
+function followVisibility(): void {
+  if (!qxPageVisible()) return leave('visibility_hidden')
+  comeToFront('visible')
+  // A hidden page's next beat may be two minutes away.
+  armHeartbeat()
+}
+
+function comeToFront(reason: 'visible' | 'focus' | 'pageshow'): void {
+  comeBack(reason)
+  if (qxPageVisible()) kvdQxScheduleLocationRefreshV667(reason, locationMs)
+}
+
+function comeBack(reason: Entering): void {
+  if (!qxPageVisible() || !kvdQxLifecycleRecoveryAllowedV724(reason)) return
+  guard(kvdQxForegroundRescueV708)
+  guard(kvdQxResumeScreenOnline)
+}
+
+/** A page that has just started needs no rescue, except when it was hidden then and nobody has asked for a state. */
+function kvdQxLifecycleRecoveryAllowedV724(reason: Entering): boolean {
+  if (hasBeenAway || !(stateLoad.qxLastStateAt || stateLoad.qxStateBusy)) return true
+  if (!startSettledAt) return false
+  if (reason === 'online' || reason === 'timer_gap' || !stateLoad.qxLastStateAt) return true
+  return Date.now() - startSettledAt >= freshStartMs
+}
+
+function leave(reason: string): void {
+  hasBeenAway = true
+  guard(kvdQxPrepareForBackgroundV708)
+  guard(qxRememberCurrentConversation)
+  guard(() => sendPresenceOffline(reason))
+}
+
+/** The page may stay all the same: a download begins like a departure. The next beat then starts the loops again. */
+function mayEnd(): void {
+  guard(qxRememberCurrentConversation)
+  guard(kvdQxFlushHistoryCacheV1)
+  guard(() => sendPresenceOffline('beforeunload'))
+}
+
+let heartbeat = 0
+let armedAt = 0
+
+function armHeartbeat(): void {
+  clearTimeout(heartbeat)
+  armedAt = Date.now()
+  heartbeat = window.setTimeout(kvdQxLightClientStateHeartbeatV630, qxPageVisible() ? beatMs : hiddenBeatMs)
+}
+
+function kvdQxLightClientStateHeartbeatV630(): void {
+  const slept = Date.now() - armedAt > gapMs
+  if (qxPageVisible()) guard(() => beat(slept))
+  armHeartbeat()
+}
+
+function beat(slept: boolean): void {
+  if (slept) comeBack('timer_gap')
+  qxNotifyServiceWorkerState()
+  if (kvdQxForegroundCriticalReadActiveV709() || sessionHasEnded()) return
+  startPolling()
+  startTypingPolling()
+}

@@ -1,0 +1,168 @@
+/**
+ * Three small questions that are cheap enough to be asked every few seconds: who is there, what is new in the open
+ * conversation, and who types in the others. They only ask; when, the loops and the realtime events decide. Failures
+ * are silent, since the next question comes soon.
+ */
+import { kvdQxChatSoundsV1 } from '../composer/sound-cues.ts'
+import { kvdQxThreadHistoryHintV1 } from '../conversation/verified-history.ts'
+import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1 } from '../conversation/verified-position.ts'
+import { ask } from '../core/ask.ts'
+import { chat, conversationById } from '../core/chat.ts'
+import { typingLabel } from '../core/conversations.ts'
+import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
+import { homeFolder } from '../core/home-folder.ts'
+import { aliasName } from '../core/names.ts'
+import { inHomeMode, page } from '../core/page.ts'
+import { kvdQxAndroidTypingHotV826, qxCanPoll } from '../core/poll-permission.ts'
+import { kvdQxObserveReadLatencyV709, kvdQxReadIsSlowV709 } from '../core/read-speed.ts'
+import type { ApiResult, Conversation, NameMap } from '../core/records.ts'
+import { fill, isRecord, num, parseJson, trimmed } from '../core/text.ts'
+import { api } from '../core/transport.ts'
+import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
+import { threadSubHtml } from '../home/thread-subtitle.ts'
+import { isChatView } from '../message-view/log-scroll.ts'
+import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
+import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
+import { updateTypingIndicator } from './typing-line.ts'
+
+const betweenPresencesMs = 18_000
+const betweenForcedPresencesMs = 1200
+const betweenHomeTypingsMs = 3800
+
+let asksPresence = false
+let presenceAskedAt = 0
+
+/** Who is there, and since when others are not. Answers whether it learned anything. */
+export async function loadPresenceFastVRoot(force = false): Promise<boolean> {
+  if (!qxCanPoll() || !chat.state || asksPresence) return false
+  if (Date.now() - presenceAskedAt < (force ? betweenForcedPresencesMs : betweenPresencesMs)) return false
+  asksPresence = true
+  presenceAskedAt = Date.now()
+  const answer = await api('presence_overview', {}, 'GET')
+  asksPresence = false
+  if (!answer.ok || !chat.state) return false
+  chat.state.online = mapIn(answer.online)
+  chat.state.last_seen = mapIn(answer.last_seen)
+  chat.state.server = Math.max(0, num(answer.server)) || chat.state.server
+  if (chat.currentConv) updateTypingIndicator()
+  else kvdQxPatchHomePresenceV722()
+  return true
+}
+
+const mapIn = (value: unknown): NameMap<number> => (isRecord(value) ? (value as NameMap<number>) : {})
+
+/** What the open conversation's header shows may have changed. */
+export function loadTypingFast(): Promise<void> {
+  void loadPresenceFastVRoot()
+  return loadConversationProbeV695()
+}
+
+let probes = false
+
+/** Who types in the open conversation, and whether it has news; loads them if so. */
+export async function loadConversationProbeV695(): Promise<void> {
+  if (kvdQxPrivateConnectionPending(chat.currentConv)) return
+  const receipt = kvdQxChatSoundsV1.typingRequest()
+  if (!qxCanPoll() || !chat.currentConv || !isChatView() || probes || kvdQxAndroidTypingHotV826()) return
+  const scope = kvdQxThreadHistoryScopeV1(chat.current)
+  probes = true
+  const startedAt = performance.now()
+  const answer = await askBriefly(`conversation_probe&conversation_id=${scope.cid}`)
+  if (answer) kvdQxObserveReadLatencyV709(performance.now() - startedAt)
+  probes = false
+
+  const conversation = chat.currentConv
+  const isOurs = num(answer?.conversation_id) === scope.cid && kvdQxThreadHistoryOwnsV1(scope)
+  if (!answer || !isOurs || !conversation) return kvdQxChatSoundsV1.typing(false, receipt)
+  conversation.typing = namesIn(answer.typing)
+  kvdQxChatSoundsV1.typing(typingLabel(conversation) !== '', receipt)
+  updateTypingIndicator()
+  const statusesChanged = takeKeys(conversation, answer)
+  if (kvdQxThreadHistoryHintV1(kvdQxThreadHistoryVersionV1(answer), num(answer.last_message_id), true)) {
+    return ask.loadMessages(false, false, { historySync: true })
+  }
+  if (statusesChanged) void refreshSeenStatusFast(true)
+}
+
+/** For each conversation the key under which a probe last found its seen marks and reactions. */
+const statusKeys = new Map<number, string>()
+
+/** Takes over how far the conversation has come. Answers whether seen marks or reactions have changed. */
+function takeKeys(conversation: Conversation, answer: ApiResult): boolean {
+  const before = statusKeys.get(conversation.id) || conversation.message_change_key
+  for (const field of ['message_change_key', 'content_change_key', 'content_visibility_key'] as const) {
+    conversation[field] = trimmed(answer[field]) || conversation[field]
+  }
+  const key = trimmed(answer.message_change_key)
+  if (key) statusKeys.set(conversation.id, key)
+  return Boolean(key && before && key !== before)
+}
+
+let asksHomeTyping = false
+let homeTypingAskedAt = 0
+
+/** Who types in which conversation, for the list. */
+export async function loadTypingHomeFast(): Promise<void> {
+  if (!qxCanPoll() || !chat.state || chat.current || !inHomeMode() || asksHomeTyping) return
+  void loadPresenceFastVRoot()
+  if (Date.now() - homeTypingAskedAt < betweenHomeTypingsMs) return
+  asksHomeTyping = true
+  homeTypingAskedAt = Date.now()
+  const answer = await askBriefly('typing_overview')
+  asksHomeTyping = false
+  if (!answer || !chat.state || chat.current) return
+  const typing = isRecord(answer.typing) ? answer.typing : {}
+  for (const conversation of chat.state.conversations) conversation.typing = namesIn(typing[conversation.id])
+  kvdQxPatchHomeTypingRowsOnly()
+}
+
+const namesIn = (names: unknown): string[] => (Array.isArray(names) ? names.map(aliasName) : [])
+
+/**
+ * The list leaves typing to us. Its rows are compared with the model as they are: a new state may have changed the
+ * model since, without a word to them. In a folder the line says something else.
+ */
+function kvdQxPatchHomeTypingRowsOnly(): void {
+  const list = page.log.querySelector('.kvdPelorixThreadList')
+  if (!list || !inHomeMode() || homeFolder.open) return
+  const typing = chat.state?.conversations.filter((conversation) => typingLabel(conversation)) ?? []
+  const rows = new Set(list.querySelectorAll<HTMLElement>('.kvdPelorixThreadBtn.is-typing'))
+  for (const { id } of typing) {
+    const row = list.querySelector<HTMLElement>(`.kvdPelorixThreadBtn[data-cid="${id}"]`)
+    if (row) rows.add(row)
+  }
+  for (const row of rows) showTyping(row, conversationById(num(row.dataset.cid)))
+}
+
+function showTyping(row: HTMLElement, conversation?: Conversation): void {
+  const subtitle = row.querySelector('.kvdPelorixThreadSub')
+  if (!subtitle || !conversation) return
+  const next = subtitle.cloneNode() as Element
+  fill(next, threadSubHtml(conversation))
+  row.classList.toggle('is-typing', typingLabel(conversation) !== '')
+  if (!next.isEqualNode(subtitle)) subtitle.replaceChildren(...next.childNodes)
+}
+
+const quickMs = 6000
+const slowLineMs = 10_000
+
+/**
+ * A bare request beside the transport: its failure says nothing about the network or the session. Undefined when
+ * nothing useful came in time.
+ */
+async function askBriefly(query: string): Promise<ApiResult | undefined> {
+  const abort = new AbortController()
+  const limit = setTimeout(() => abort.abort(), kvdQxReadIsSlowV709() ? slowLineMs : quickMs)
+  const headers = { 'Cache-Control': 'no-cache', Pragma: 'no-cache' }
+  const body = await fetch(`?api=${query}&_=${Date.now()}`, {
+    cache: 'no-store',
+    credentials: 'same-origin',
+    headers,
+    signal: abort.signal,
+  })
+    .then((response) => response.text())
+    .catch(() => '')
+  clearTimeout(limit)
+  const answer = parseJson(body)
+  return isRecord(answer) && answer.ok ? (answer as ApiResult) : undefined
+}

@@ -1,0 +1,102 @@
+/**
+ * What the client does when the network goes, comes back or changes, and what the member reads when the state can't be
+ * loaded. Whether the network is there, core/network.ts finds out; what waits to be sent has wake-ups of its own.
+ */
+import { ownQueue } from '../composer/send-queue.ts'
+import { kvdQxChatSoundsV1 } from '../composer/sound-cues.ts'
+import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../conversation/critical-retry.ts'
+import { messageLoad, resetMessageLoad } from '../conversation/message-load.ts'
+import { kvdQxKeepUiOnOffline } from '../conversation/offline-view.ts'
+import { openingFromOutsideIsQuiet } from '../conversation/opens-from-outside.ts'
+import { ask } from '../core/ask.ts'
+import { chat } from '../core/chat.ts'
+import { friendGate, kvdChatFriendsEnabled, kvdQxPrivateStateNeedsRefresh } from '../core/friend-gate.ts'
+import { guardAsync } from '../core/guard.ts'
+import { netStripShowsOffline } from '../core/network-strip.ts'
+import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../core/network.ts'
+import { page, qxPageVisible } from '../core/page.ts'
+import { qxCanPoll } from '../core/poll-permission.ts'
+import { kvdQxInvalidateStateLoadV708, stateLoad } from '../core/state-refresh.ts'
+import { fill, html } from '../core/text.ts'
+import { kvdQxAbortInflightGetsV707 } from '../core/transport.ts'
+import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
+import { restartPolling, restartTypingPolling, stopPolling } from './polling.ts'
+
+export { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 }
+
+const betweenRecoveriesMs = 2200
+const settleMs = 120
+const freshMs = 900
+
+const recovery: NetworkFollower = {
+  reached() {
+    if (kvdQxPrivateStateNeedsRefresh()) kvdQxScheduleCriticalRetryV709('state')
+  },
+  lost() {
+    // Friendships may end meanwhile: private conversations are locked until a whole state confirms them.
+    if (kvdChatFriendsEnabled()) friendGate.kvdChatFriendAwaitingState = true
+    kvdQxChatSoundsV1.typing(false)
+  },
+  probed(wasOffline) {
+    if (wasOffline || stateLoad.qxStateFailCount > 0) kvdQxForceOnlineRecoveryV357()
+  },
+  handover: dropLoads,
+  phoneOnline(newNetwork) {
+    if (newNetwork && !chat.qxInitialRestorePending) kvdQxForceOnlineRecoveryV357(true)
+  },
+}
+
+export function installRecovery(): void {
+  followNetwork(recovery)
+  for (const event of ['online', 'focus', 'pageshow']) {
+    addEventListener(event, kvdQxMaybeOnlineRecoveryV357, { passive: true })
+  }
+  document.addEventListener('visibilitychange', () => qxPageVisible() && kvdQxMaybeOnlineRecoveryV357())
+}
+
+/** What was asked on the old network will not be answered. The page's start has retries of its own. */
+function dropLoads(): void {
+  if (chat.qxInitialRestorePending) return
+  kvdQxAbortInflightGetsV707()
+  kvdQxInvalidateStateLoadV708()
+  resetMessageLoad()
+  kvdQxResetCriticalRetryV709('state')
+  kvdQxResetCriticalRetryV709('messages')
+}
+
+/** For moments at which the network may have come back: catches up when there is a sign that it was away. */
+export function kvdQxMaybeOnlineRecoveryV357(): void {
+  const failed = stateLoad.qxStateFailCount > 0 || ownQueue().length > 0
+  if (failed || kvdQxIsDefinitelyOfflineV537() || netStripShowsOffline()) kvdQxForceOnlineRecoveryV357()
+}
+
+let startedAt = 0
+let timer = 0
+
+/** Catches up with what happened without us; not again within moments, unless forced. */
+export function kvdQxForceOnlineRecoveryV357(force = false): void {
+  if (!force && Date.now() - startedAt < betweenRecoveriesMs) return
+  startedAt = Date.now()
+  restartPolling()
+  restartTypingPolling()
+  clearTimeout(timer)
+  timer = window.setTimeout(catchUp, settleMs)
+}
+
+function catchUp(): void {
+  if (!qxCanPoll() || openingFromOutsideIsQuiet()) return
+  const isOld = !stateLoad.qxStateBusy && Date.now() - stateLoad.qxLastStateAt > freshMs
+  if (isOld || kvdQxPrivateStateNeedsRefresh()) void guardAsync(() => ask.loadState())
+  if (!chat.current || messageLoad.qxMessagesBusy) return
+  void guardAsync(() => ask.loadMessages(false, true))
+  void refreshSeenStatusFast(true)
+}
+
+/** `hard`: the session has ended, and nothing more will come. */
+export function showStateProblem(text: string, hard = false, { offline = false } = {}): void {
+  if (hard) stopPolling()
+  if (offline && kvdQxKeepUiOnOffline(text || undefined)) return
+  const keepsConversation = !hard && chat.current > 0
+  page.panel.classList.toggle('home-mode', !keepsConversation)
+  if (!keepsConversation) fill(page.log, html`<div class="kvdQxThreadNotice${hard && ' is-error'}">${text}</div>`)
+}

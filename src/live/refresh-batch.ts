@@ -1,0 +1,91 @@
+/**
+ * Events of the realtime channel say only that something has changed somewhere. Here each becomes the smallest reload
+ * that shows the change, and a burst of them becomes one: they gather for a moment, longer in large groups, so that
+ * not all members ask at once.
+ */
+import { ask } from '../core/ask.ts'
+import { chat, conversationById } from '../core/chat.ts'
+import { guardAsync } from '../core/guard.ts'
+import { pageGlobal } from '../core/page.ts'
+import { kvdQxChatListVisibleV1 } from '../core/poll-permission.ts'
+import type { RealtimeEvent } from '../core/realtime-channel.ts'
+import { kvdQxLoadStateSoon, stateLoad } from '../core/state-refresh.ts'
+import { kvdQxRefreshMessageByIdV796 } from '../conversation/message-patches.ts'
+import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
+import { loadPresenceFastVRoot, loadTypingFast, loadTypingHomeFast } from './probes.ts'
+
+/** What an event can ask for, in the order in which a batch does it. */
+const reloads = {
+  typing: () => loadTypingFast(),
+  homeTyping: () => loadTypingHomeFast(),
+  presence: () => loadPresenceFastVRoot(true),
+  allMessages: () => ask.loadMessages(false, true),
+  newMessages: () => ask.loadMessages(false, false),
+  statuses: () => refreshSeenStatusFast(true),
+  state: () => kvdQxLoadStateSoon(55),
+}
+
+type Reload = keyof typeof reloads
+
+const aboutMessages = new Set(['message', 'message_edit', 'message_delete', 'reaction', 'seen'])
+
+const waiting = new Set<Reload>()
+let timer = 0
+
+/** Does what one event asks for, at once or with the next batch. */
+export function followRealtimeEvent({ kind, cid, mid }: RealtimeEvent): void {
+  const inOpenConversation = cid > 0 && cid === chat.current
+  if (kind === 'call') announceCall()
+  else if (inOpenConversation && kind === 'message_edit' && mid > 0) {
+    void guardAsync(() => kvdQxRefreshMessageByIdV796(cid, mid))
+  } else if (!inOpenConversation && aboutMessages.has(kind) && cid > 0 && !kvdQxChatListVisibleV1()) {
+    stateLoad.kvdQxHomeStateDirtyV770 = true
+  } else {
+    for (const reload of wanted(kind, inOpenConversation)) waiting.add(reload)
+    if (waiting.size) timer ||= window.setTimeout(reloadAll, gatheringTime(cid, inOpenConversation))
+  }
+}
+
+/** The socket is back after a break: what happened meanwhile was not told. */
+export function catchUpAfterReconnect(): void {
+  if (!stateLoad.qxStateBusy && Date.now() - stateLoad.qxLastStateAt > 5000) kvdQxLoadStateSoon(80)
+  if (chat.current) void guardAsync(() => loadTypingFast())
+}
+
+function wanted(kind: string, inOpenConversation: boolean): Reload[] {
+  if (kind === 'presence') return ['presence']
+  if (kind === 'state') return ['state']
+  if (kind === 'typing_on' || kind === 'typing_off') {
+    if (inOpenConversation) return ['typing']
+    return chat.current ? [] : ['homeTyping']
+  }
+  if (!inOpenConversation) return ['state']
+  if (kind === 'reaction' || kind === 'seen') return ['statuses']
+  if (kind === 'message_edit' || kind === 'message_delete') return ['allMessages']
+  return kind === 'message' && kvdQxChatListVisibleV1() ? ['newMessages', 'state'] : ['newMessages']
+}
+
+/** Milliseconds to gather; the larger the conversation, the more pages would ask at the same moment. */
+function gatheringTime(cid: number, inOpenConversation: boolean): number {
+  const conversation = inOpenConversation ? chat.currentConv : conversationById(cid)
+  const members = conversation?.members?.length ?? 0
+  if (members < 30) return between(70, 190)
+  if (members < 80) return inOpenConversation ? between(140, 420) : between(320, 1000)
+  return inOpenConversation ? between(240, 900) : between(650, 2500)
+}
+
+const between = (least: number, most: number): number => least + Math.floor(Math.random() * (most - least + 1))
+
+function reloadAll(): void {
+  timer = 0
+  if (waiting.has('allMessages')) waiting.delete('newMessages')
+  const due = (Object.keys(reloads) as Reload[]).filter((reload) => waiting.has(reload))
+  waiting.clear()
+  for (const reload of due) void guardAsync<unknown>(reloads[reload])
+}
+
+/** The page's call module rings. */
+function announceCall(): void {
+  const load = pageGlobal<(reason: string) => unknown>('__kvdPelorixLoadVoice')
+  if (load) void guardAsync(() => load('realtime-incoming-call'))
+}

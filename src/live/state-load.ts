@@ -1,0 +1,109 @@
+/**
+ * Loads the server's state: asks only for what has changed, and decides what a failed answer means for the view. What
+ * a new state changes stands in state-steps.ts; when to load at all, in core/state-refresh.ts.
+ */
+import { kvdQxIsOfflineApiError } from '../core/api-failures.ts'
+import { chat } from '../core/chat.ts'
+import { friendGate } from '../core/friend-gate.ts'
+import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from '../core/network.ts'
+import { inHomeMode, page } from '../core/page.ts'
+import { kvdQxAndroidTypingHotV826 } from '../core/poll-permission.ts'
+import type { ApiResult, State } from '../core/records.ts'
+import { sessionHasEnded } from '../core/session-end.ts'
+import {
+  beginStateLoad,
+  kvdQxLoadStateSoon,
+  loadStateAfterThisOne,
+  mayLoadState,
+  stateLoad,
+} from '../core/state-refresh.ts'
+import { num } from '../core/text.ts'
+import { api } from '../core/transport.ts'
+import { kvdQxLinkPreviewStartupKickV745 } from '../conversation/link-preview-worker.ts'
+import { kvdQxKeepUiOnTransientStateErrorV662, kvdQxUseCachedStateOffline } from '../conversation/offline-view.ts'
+import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
+import { kvdQxNativeScrollingV733 } from '../message-view/log-scroll.ts'
+import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709, showStateProblem } from './recovery.ts'
+import { applyState } from './state-steps.ts'
+
+const whileTypingMs = 850
+const whileScrollingMs = 260
+const noNetwork = 'Nincs internetkapcsolat.'
+
+type Answer = ApiResult & Partial<State> & { unchanged?: unknown }
+
+/** Settles when the state has been applied, or at once when another load runs or the moment is a bad one. */
+export async function loadState(): Promise<void> {
+  if (!mayLoadState()) return
+  if (kvdQxAndroidTypingHotV826()) return kvdQxLoadStateSoon(whileTypingMs)
+  if (kvdQxNativeScrollingV733()) return kvdQxLoadStateSoon(whileScrollingMs)
+  if (stateLoad.qxStateBusy) return loadStateAfterThisOne()
+
+  const first = !stateLoad.qxLastStateAt
+  const listFromDevice = first && showsListFromDevice()
+  const finish = beginStateLoad()
+  const answer: Answer = await api<Partial<State>>(request(), {}, 'GET')
+  if (!finish()) return
+  if (kvdQxAndroidTypingHotV826()) return kvdQxLoadStateSoon(whileTypingMs)
+
+  stateLoad.qxLastStateAt = Date.now()
+  const unchanged = answer.ok && answer.unchanged && answer.state_fingerprint
+  if (!unchanged && !isState(answer)) return stateRefused(answer)
+  stateLoad.qxStateFailCount = 0
+  kvdQxResetCriticalRetryV709('state')
+  if (first) kvdQxLinkPreviewStartupKickV745()
+  if (isState(answer)) applyState(answer, listFromDevice)
+  else stillTheSame(answer)
+}
+
+/** The list on screen was painted from the copy on the device, and nothing has replaced it. */
+const showsListFromDevice = (): boolean =>
+  chat.state?._offline_cached === 1 &&
+  !chat.current &&
+  inHomeMode() &&
+  page.log.querySelector('.kvdPelorixThreadList') !== null
+
+/** With the tokens of the last answer the server may say in a few bytes that nothing has changed. */
+function request(): string {
+  if (friendGate.kvdChatFriendAwaitingState) return 'state'
+  const { qxStateFingerprintV661: fingerprint, qxStateProbe: probe } = stateLoad
+  return [
+    'state',
+    fingerprint && `state_fingerprint=${encodeURIComponent(fingerprint)}`,
+    probe && `state_probe=${encodeURIComponent(probe)}`,
+  ]
+    .filter(Boolean)
+    .join('&')
+}
+
+/** A short or broken answer must never take the place of the whole model. */
+const isState = (answer: Answer): answer is Answer & State =>
+  answer.ok && !answer.unchanged && Array.isArray(answer.conversations)
+
+/** Only the clock went on. Ages on the list are shown in minutes. */
+function stillTheSame(answer: Answer): void {
+  // Forgotten while the server was being asked: it speaks of a model that has been replaced since.
+  if (!stateLoad.qxStateFingerprintV661) return
+  stateLoad.qxStateFingerprintV661 = answer.state_fingerprint ?? ''
+  stateLoad.qxStateProbe = answer.state_probe || stateLoad.qxStateProbe
+  const server = num(answer.server)
+  if (!chat.state || server <= 0) return
+  const newMinute = Math.floor(server / 60) !== Math.floor(num(chat.state.server) / 60)
+  chat.state.server = server
+  if (newMinute && !chat.current) kvdQxPatchHomePresenceV722()
+}
+
+function stateRefused(answer: Answer): void {
+  stateLoad.qxStateFailCount++
+  if (sessionHasEnded()) return
+  if (kvdQxIsOfflineApiError(answer)) return withoutNetwork()
+  kvdQxScheduleCriticalRetryV709('state')
+  if (kvdQxKeepUiOnTransientStateErrorV662()) return
+  showStateProblem(`QX chat hiba: ${answer.err || 'ismeretlen'}${answer.detail ? ` — ${answer.detail}` : ''}`)
+}
+
+/** One failed request is no lost network: a probe tells. */
+function withoutNetwork(): void {
+  if (!kvdQxIsDefinitelyOfflineV537()) kvdQxScheduleConnectivityProbeV537(180)
+  else if (!kvdQxUseCachedStateOffline(noNetwork)) showStateProblem(noNetwork, false, { offline: true })
+}

@@ -1,0 +1,78 @@
+/**
+ * What a new state of the server changes, in its fixed order: the model first, then everything that follows it, the
+ * view last. A subject that wants to follow the state adds its line here.
+ */
+import { kvdQxSyncBubbleColors } from '../appearance/bubble-colours.ts'
+import { kvdQxApplyCallEndQuietToState } from '../conversation/calls.ts'
+import { updateAvatarMenuPreview } from '../core/avatars.ts'
+import { chat } from '../core/chat.ts'
+import { kvdQxObserveConversationCutoffsV766 } from '../core/clear-cutoffs.ts'
+import { kvdQxSilenceCallEndUnreadV131 } from '../core/conversations.ts'
+import { friendGate } from '../core/friend-gate.ts'
+import { guard } from '../core/guard.ts'
+import { aliasName, kvdAliasMsg } from '../core/names.ts'
+import { kvdQxNormalizeProfileAvatarsV720 } from '../core/profile-avatars.ts'
+import { kvdQxPublishStateVRoot } from '../core/publish-state.ts'
+import { KVDPelorixRealtime } from '../core/realtime-channel.ts'
+import type { Conversation, NameMap, State } from '../core/records.ts'
+import { stateLoad } from '../core/state-refresh.ts'
+import { kvdQxSyncConversationMutesV635 } from '../notify/conversation-mutes.ts'
+import { kvdRenderSosPanel } from '../notify/sos-panel.ts'
+import { kvdQxWriteStateCache } from '../store/state-cache.ts'
+import { showState } from './state-views.ts'
+
+/** Makes an answer the model. `listFromDevice`: the list on screen shows the copy that the device had kept. */
+export function applyState(state: State, listFromDevice: boolean): void {
+  const renamed = aliases(chat.state) !== aliases(state)
+  stateLoad.qxStateFingerprintV661 = state.state_fingerprint ?? ''
+  stateLoad.qxStateProbe = state.state_probe ?? ''
+  chat.state = state
+  friendGate.kvdChatFriendAwaitingState = false
+  for (const follow of followers) guard(() => follow(state))
+  showState({ listFromDevice, renamed })
+}
+
+/** One that fails costs the member its own subject, not the list. */
+const followers: ((state: State) => void)[] = [
+  (state) => kvdQxObserveConversationCutoffsV766(state.conversations),
+  (state) => kvdQxNormalizeProfileAvatarsV720(state.profiles),
+  () => kvdQxPublishStateVRoot(),
+  (state) => KVDPelorixRealtime?.updateChannels(state.realtime_channels ?? {}),
+  useCurrentNames,
+  (state) => kvdQxSyncConversationMutesV635(state.conversations),
+  (state) => kvdQxWriteStateCache(state),
+  () => kvdQxApplyCallEndQuietToState(),
+  () => kvdRenderSosPanel(),
+  forgetListedPrivateConversations,
+  (state) => kvdQxSyncBubbleColors(state.bubble_colors ?? {}),
+  () => updateAvatarMenuPreview(),
+]
+
+const aliases = (state: State | null): string => JSON.stringify(state?.name_aliases ?? {})
+
+/** Members who were renamed appear under their current names everywhere in the model. */
+function useCurrentNames(state: State): void {
+  for (const conversation of state.conversations) kvdQxSilenceCallEndUnreadV131(conversation)
+  if (aliases(state) === '{}') return
+  for (const conversation of state.conversations) renameMembers(conversation)
+  state.online = withCurrentKeys(state.online)
+  state.last_seen = withCurrentKeys(state.last_seen)
+}
+
+function renameMembers(conversation: Conversation): void {
+  kvdAliasMsg(conversation.last)
+  for (const field of ['members', 'avatar_members', 'typing'] as const) {
+    const names = conversation[field]
+    if (Array.isArray(names)) conversation[field] = names.map(aliasName)
+  }
+  conversation.seen = conversation.seen?.map((mark) => (mark?.name ? { ...mark, name: aliasName(mark.name) } : mark))
+}
+
+const withCurrentKeys = (map: NameMap<number> = {}): NameMap<number> =>
+  Object.fromEntries(Object.entries(map).map(([name, at]) => [aliasName(name), at]))
+
+/** A private conversation made here is listed by the server once it has a message. */
+function forgetListedPrivateConversations(state: State): void {
+  if (!chat.qxPendingPrivateConvs.size) return
+  for (const { id, last } of state.conversations) if (last) chat.qxPendingPrivateConvs.delete(id)
+}

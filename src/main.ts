@@ -1,0 +1,124 @@
+/**
+ * Start-up: what runs, and in which order. Nothing else in the client runs by itself. Who answers and who follows whom
+ * stands in connections.ts.
+ */
+import { kvdQxRenderBubbleColorPicker } from './appearance/bubble-colour-picker.ts'
+import { installMenuColour } from './appearance/menu-colour.ts'
+import { installComposer } from './composer/composer-events.ts'
+import { installSendQueue } from './composer/queue-wakeups.ts'
+import { installChatSounds } from './composer/sound-cues.ts'
+import { connectRooms } from './connections.ts'
+import { installCalls } from './conversation/calls.ts'
+import { installHeaderMenu } from './conversation/header-menu.ts'
+import { installLocalHistory } from './conversation/local-history.ts'
+import { kvdQxWarmBootStateCacheV662 } from './conversation/offline-view.ts'
+import {
+  installOpensFromOutside,
+  kvdQxOpenInitialConversationOnceV722,
+  qxCleanVoiceLaunchUrl,
+} from './conversation/opens-from-outside.ts'
+import { installMessageLoading } from './conversation/load-messages.ts'
+import { installReadActivity } from './conversation/read-marks.ts'
+import { chat } from './core/chat.ts'
+import { installDialogs } from './core/dialogs.ts'
+import { guard, guardAsync } from './core/guard.ts'
+import { startLocationReports } from './core/location.ts'
+import { installMenuSync } from './core/menu-sync.ts'
+import { installNetwork } from './core/network.ts'
+import { findElements, publish } from './core/page.ts'
+import { startPushTokenPulls } from './core/push-token.ts'
+import { installRealtime } from './core/realtime-channel.ts'
+import { renderHome } from './home/chat-list.ts'
+import { installFolderEntries } from './home/folders.ts'
+import { installLeaving } from './home/leaving.ts'
+import { installRoomsBar, renderRooms } from './home/rooms-bar.ts'
+import { installRowTaps } from './home/row-taps.ts'
+import { installLifecycle, markColdBootSettled } from './live/lifecycle.ts'
+import { startPolling, startTypingPolling } from './live/polling.ts'
+import { installRecovery } from './live/recovery.ts'
+import { loadState } from './live/state-load.ts'
+import { installDeliveryReceipts } from './message-view/delivery-receipts.ts'
+import { installVideoThumbs } from './message-view/file-cards.ts'
+import { installDownloads } from './message-view/downloads.ts'
+import { installLinkPreviews } from './message-view/link-previews.ts'
+import { installLogScroll } from './message-view/member-scroll.ts'
+import { kvdQxInstallDateSeparatorsV1 } from './message-view/date-separators.ts'
+import { startPostTimes } from './message-view/post-times.ts'
+import { kvdQxSyncQuickReactionBar } from './message-view/reaction-pills.ts'
+import { installRowGestures } from './message-view/row-gestures.ts'
+import { qxNotifyServiceWorkerState } from './notify/client-state.ts'
+
+start()
+
+function start(): void {
+  inOrder(markPage, installChatSounds, installDialogs, startPushTokenPulls, installMenuSync)
+  if (!findElements()) return
+  // Of several that listen to one event, the earlier hears it first.
+  inOrder(
+    connectRooms,
+    kvdQxRenderBubbleColorPicker,
+    installComposer,
+    installReadActivity,
+    installLogScroll,
+    installRowGestures,
+    installVideoThumbs,
+    installLinkPreviews,
+    installDownloads,
+    kvdQxInstallDateSeparatorsV1,
+    startPostTimes,
+    kvdQxSyncQuickReactionBar,
+    installDeliveryReceipts,
+    installRealtime,
+    installFolderEntries,
+    installRoomsBar,
+    installRowTaps,
+    installLeaving,
+    installMenuColour,
+    installNetwork,
+    installRecovery,
+    installSendQueue,
+    installMessageLoading,
+    installLocalHistory,
+    installHeaderMenu,
+    installOpensFromOutside,
+    installCalls,
+    openChat,
+  )
+}
+
+/** A step that fails costs the member that step: the next ones run all the same. */
+function inOrder(...steps: (() => void)[]): void {
+  for (const step of steps) guard(step)
+}
+
+/** For the app and for modules of the page, which look whom they have before them. */
+function markPage(): void {
+  publish('__kvdSharedRelationshipsClient', true)
+  publish('__KVD_PELORIX_ANDROID_SPEED_PATCH', 'V834_HOTPATH_NO_REFLOW_IDLE_CACHE')
+  publish('KVD_QXCHAT_THREAD_EXIT_STALE_MEDIA_ROOTFIX_V763', 1)
+  publish('KVD_QXCHAT_ROOT_OWNERSHIP_V763', 1)
+}
+
+/** While the server is being asked, the member already sees what the device has kept. */
+function openChat(): void {
+  guard(qxCleanVoiceLaunchUrl)
+  const firstState = loadState()
+  if (guard(kvdQxWarmBootStateCacheV662)) void kvdQxOpenInitialConversationOnceV722()
+  startLocationReports()
+  void settle(firstState)
+  qxNotifyServiceWorkerState()
+  startPolling()
+  startTypingPolling()
+  installLifecycle()
+}
+
+/** The start is over when the first state is there and the conversation that the page was opened for. */
+async function settle(firstState: Promise<void>): Promise<void> {
+  await guardAsync(() => firstState)
+  await guardAsync(kvdQxOpenInitialConversationOnceV722)
+  chat.qxInitialRestorePending = false
+  markColdBootSettled()
+  if (!chat.state || chat.current) return
+  renderRooms()
+  renderHome()
+}

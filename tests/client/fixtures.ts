@@ -1,0 +1,157 @@
+/** A chat page with a site behind it that answers what a test tells it to, and a few members and messages. */
+import { chat } from '../../src/core/chat.ts'
+import { findElements } from '../../src/core/page.ts'
+import type { Conversation, Message, State } from '../../src/core/records.ts'
+import { chatBody } from '../../site/page/shell.ts'
+import { installConversationClear } from '../../site/page/modules/conversation-clear.ts'
+
+export interface SentRequest {
+  action: string
+  method: string
+  query: URLSearchParams
+  /** The JSON body, or the form's entries. */
+  body: Record<string, unknown>
+  headers: Headers
+}
+
+type Reply = Record<string, unknown> | Response | Error
+type Replier = Reply | ((request: SentRequest) => Reply | Promise<Reply>)
+
+const repliers = new Map<string, Replier>()
+
+/** The site behind the page: it answers `{ok: true}` to whatever a test has not spoken about. */
+export const site = {
+  requests: [] as SentRequest[],
+  /** What an action answers from now on: a record, a whole response, or an Error for a dead network. */
+  answer(action: string, reply: Replier): void {
+    repliers.set(action, reply)
+  },
+  asked: (action: string): SentRequest[] => site.requests.filter((request) => request.action === action),
+}
+
+async function fetchFromSite(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+  const address = new URL(input instanceof Request ? input.url : String(input), location.href)
+  const action = address.searchParams.get('api')
+  if (action === null) return new Response('', { status: 404 })
+  const request: SentRequest = {
+    action,
+    method: init.method ?? 'GET',
+    query: address.searchParams,
+    body: readBody(init.body),
+    headers: new Headers(init.headers),
+  }
+  site.requests.push(request)
+  const replier = repliers.get(action) ?? { ok: true }
+  const answered = typeof replier === 'function' ? replier(request) : replier
+  const reply = await orAborted(answered, init.signal)
+  if (reply instanceof Error) throw reply
+  return reply instanceof Response ? reply.clone() : Response.json(reply)
+}
+
+function readBody(body: BodyInit | null | undefined): Record<string, unknown> {
+  if (typeof body === 'string') return JSON.parse(body)
+  return body instanceof FormData ? Object.fromEntries(body.entries()) : {}
+}
+
+function orAborted<T>(answer: T | Promise<T>, signal?: AbortSignal | null): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(new DOMException('The operation was aborted', 'AbortError'))
+    if (signal?.aborted) return abort()
+    signal?.addEventListener('abort', abort)
+    void Promise.resolve(answer).then(resolve, reject)
+  })
+}
+
+/** A fresh page as the site delivers it, with the shared model as at start. Nothing of the client runs yet. */
+export function startPage(me = 'Anna'): void {
+  localStorage.clear()
+  sessionStorage.clear()
+  repliers.clear()
+  site.requests = []
+  window.fetch = fetchFromSite
+  installConversationClear()
+  document.body.innerHTML = chatBody(me)
+  findElements()
+  Object.assign(chat, {
+    state: null,
+    current: 0,
+    currentConv: null,
+    lastId: 0,
+    lastMsgSig: '',
+    msgStore: new Map(),
+    replyTo: 0,
+    qxInitialRestorePending: false,
+    qxOpeningConv: false,
+    qxPendingPrivateConvs: new Map(),
+  })
+}
+
+export const now = (): number => Math.floor(Date.now() / 1000)
+
+/** Anna's chat: Bence is a friend and online, Réka a friend who is away. */
+export function sampleState(fields: Partial<State> = {}): State {
+  return {
+    ok: true,
+    state_fingerprint: 'f1',
+    state_probe: 'p1',
+    server: now(),
+    me: 'Anna',
+    admins: ['Anna', 'Bence', 'Réka'],
+    people_directory: ['Bence', 'Réka'],
+    profiles: { Anna: { avatar: '' }, Bence: { avatar: '' }, Réka: { avatar: '' } },
+    friends_supported: 1,
+    friendships: { Bence: 'accepted', Réka: 'accepted' },
+    relationships_enabled: 1,
+    online: { Anna: now(), Bence: now() },
+    last_seen: { Réka: now() - 600 },
+    realtime_channels: {},
+    bubble_colors: {},
+    conversations: [privateWith('Bence', 1), privateWith('Réka', 2)],
+    ...fields,
+  }
+}
+
+export function privateWith(peer: string, id: number, fields: Partial<Conversation> = {}): Conversation {
+  return {
+    id,
+    type: 'private',
+    name: '',
+    members: ['Anna', peer],
+    unread: 0,
+    my_can_write: 1,
+    seen: [],
+    typing: [],
+    last: message(id * 100, { conversation_id: id, sender: peer }),
+    ...fields,
+  }
+}
+
+export function group(id: number, members: string[], fields: Partial<Conversation> = {}): Conversation {
+  return {
+    id,
+    type: 'group',
+    name: `Csoport ${id}`,
+    members: ['Anna', ...members],
+    unread: 0,
+    my_can_write: 1,
+    seen: [],
+    typing: [],
+    last: null,
+    ...fields,
+  }
+}
+
+export function message(id: number, fields: Partial<Message> = {}): Message {
+  return {
+    id,
+    conversation_id: 1,
+    sender: 'Bence',
+    body: `Üzenet ${id}`,
+    created_at: now() - 60,
+    edited_at: 0,
+    deleted_at: 0,
+    seen: [],
+    reactions: {},
+    ...fields,
+  }
+}

@@ -1,0 +1,143 @@
+/** Going back to the list, and what the browser's history holds. */
+import { beforeEach, expect, test, vi } from 'vitest'
+import { setTyping } from '../../src/composer/typing-signal.ts'
+import type { Ask } from '../../src/core/ask.ts'
+import { chat } from '../../src/core/chat.ts'
+import { friendGate } from '../../src/core/friend-gate.ts'
+import { homeFolder } from '../../src/core/home-folder.ts'
+import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../../src/core/home-pin.ts'
+import { kvdQxConversationIntentGeneration } from '../../src/core/intent.ts'
+import { inHomeMode, page } from '../../src/core/page.ts'
+import {
+  historyLock,
+  kvdQxHistoryOpenConversation,
+  kvdQxHistorySetHome,
+} from '../../src/conversation/history-entries.ts'
+import { renderHome } from '../../src/home/chat-list.ts'
+import { installLeaving, kvdChatFriendSync, kvdQxReturnToChatList } from '../../src/home/leaving.ts'
+import { group, privateWith, sampleState, site, startPage } from './fixtures.ts'
+import { connectRooms } from './rooms.ts'
+
+const selectConv = vi.fn<Ask['selectConv']>(async () => {})
+
+beforeEach(() => {
+  startPage()
+  homeFolder.open = homeFolder.returnTo = ''
+  friendGate.kvdChatFriendAwaitingState = false
+  selectConv.mockClear()
+  connectRooms({ renderHome, selectConv })
+  installLeaving()
+  chat.state = sampleState({ conversations: [privateWith('Bence', 1), group(2, [], { my_archived: 1 })] })
+})
+
+/** The conversation view as an opening leaves it. */
+function openThread(id = 1): void {
+  kvdQxAndroidReleaseHomePinV829()
+  chat.current = id
+  chat.currentConv = chat.state!.conversations.find((conversation) => conversation.id === id) ?? null
+  page.panel.classList.remove('home-mode')
+  page.log.innerHTML = '<div class="kvdPelorixMsg" data-mid="5"><p>Szia</p></div>'
+}
+
+const atHome = (): boolean => !chat.current && inHomeMode() && page.log.querySelector('.kvdPelorixThreadList') !== null
+
+test('a step back from any conversation leads to the list, and a step forward back to it again', async () => {
+  kvdQxHistorySetHome()
+  openThread()
+  kvdQxHistoryOpenConversation(1)
+  kvdQxHistoryOpenConversation(2)
+  expect([location.hash, history.state]).toEqual([
+    '#c=2',
+    { kvdQxChat: 1, view: 'conversation', cid: 2, parentHome: 1 },
+  ])
+  history.back()
+  await vi.waitFor(() => expect(atHome()).toBe(true))
+  expect([location.hash, history.state.view]).toEqual(['#pelorix', 'home'])
+
+  history.forward()
+  await vi.waitFor(() => expect(history.state.cid).toBe(0))
+  expect([location.hash, selectConv.mock.calls.length]).toEqual(['#pelorix', 0])
+
+  // An opening from a notification lifts both locks.
+  historyLock.home = false
+  kvdQxAndroidReleaseHomePinV829()
+  const state = { kvdQxChat: 1, view: 'conversation', cid: 2 }
+  window.dispatchEvent(new PopStateEvent('popstate', { state }))
+  expect(selectConv).toHaveBeenCalledWith(2, { history: false })
+})
+
+test('while the page still opens the conversation that its address names, the list leaves the address alone', () => {
+  history.replaceState(null, '', '#c=7')
+  openThread()
+  chat.qxInitialRestorePending = true
+  renderHome()
+  expect([atHome(), location.hash]).toEqual([true, '#c=7'])
+  chat.qxInitialRestorePending = false
+  renderHome()
+  expect(location.hash).toBe('#pelorix')
+})
+
+test('the return ends what was under way and leads back into the folder it came from', () => {
+  openThread(2)
+  homeFolder.returnTo = 'archive'
+  const intent = kvdQxConversationIntentGeneration()
+  page.back!.click()
+  expect(atHome()).toBe(true)
+  expect(page.log.querySelector<HTMLElement>('.kvdPelorixThreadBtn')!.dataset.cid).toBe('2')
+  expect(kvdQxConversationIntentGeneration()).toBe(intent + 1)
+  expect(kvdQxAndroidHomePinnedV829()).toBe(true)
+
+  openThread(1)
+  kvdQxReturnToChatList()
+  expect(page.log.querySelector<HTMLElement>('.kvdPelorixThreadBtn')!.dataset.cid).toBe('1')
+})
+
+test('the others stop reading that somebody types', () => {
+  openThread()
+  setTyping(true)
+  kvdQxReturnToChatList()
+  const signals = site.asked('typing').map(({ query }) => [query.get('conversation_id'), query.get('typing')])
+  expect(signals).toEqual([
+    ['1', '1'],
+    ['1', '0'],
+  ])
+})
+
+function touch(type: string, target: Element, x: number, y: number): void {
+  const finger = new Touch({ identifier: 1, target, clientX: x, clientY: y })
+  const touches = type === 'touchend' ? [] : [finger]
+  target.dispatchEvent(new TouchEvent(type, { bubbles: true, touches, changedTouches: [finger] }))
+}
+
+test.each([
+  { from: 42, dx: 58, dy: 40, leaves: true },
+  { from: 43, dx: 80, dy: 0, leaves: false },
+  { from: 10, dx: 58, dy: 50, leaves: false },
+  { from: 10, dx: 54, dy: 0, leaves: true },
+  { from: 10, dx: 53, dy: 0, leaves: false },
+  { from: 10, dx: 57, dy: 0, ms: 400, leaves: false },
+  { from: 10, dx: 80, dy: 0, on: 'img', leaves: false },
+])('a swipe from the edge: $from px, $dx × $dy, leaves: $leaves', ({ from, dx, dy, ms = 100, on = 'p', leaves }) => {
+  openThread()
+  page.log.innerHTML = '<p>Szia<img alt=""></p>'
+  const target = page.log.querySelector(on)!
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000)
+  touch('touchstart', target, from, 100)
+  touch('touchmove', target, from + 20, 100)
+  touch('touchmove', target, from + dx, 100 + dy)
+  clock.mockReturnValue(1000 + ms)
+  touch('touchend', target, from + dx, 100 + dy)
+  clock.mockRestore()
+  expect(atHome()).toBe(leaves)
+  expect(page.panel.classList.contains('kvdQxSwipeBackArmed')).toBe(false)
+})
+
+test('a private conversation is left when the friendship has ended, not when the state merely lacks it', () => {
+  openThread()
+  chat.state = sampleState({ conversations: [] })
+  kvdChatFriendSync()
+  expect(chat.current).toBe(1)
+  chat.state = sampleState({ friendships: { Bence: 'none' } })
+  kvdChatFriendSync()
+  expect(atHome()).toBe(true)
+})

@@ -1,0 +1,187 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Ask } from '../../src/core/ask.ts'
+import { chat } from '../../src/core/chat.ts'
+import { inHomeMode, page, publish } from '../../src/core/page.ts'
+import { kvdQxNormalizeProfileAvatarsV720 } from '../../src/core/profile-avatars.ts'
+import type { State } from '../../src/core/records.ts'
+import { forgetStateTokens, kvdQxInvalidateStateLoadV708, stateLoad } from '../../src/core/state-refresh.ts'
+import { renderHome } from '../../src/home/chat-list.ts'
+import { loadState } from '../../src/live/state-load.ts'
+import { group, message, privateWith, sampleState, site, startPage } from './fixtures.ts'
+import { kvdQxSetConversationMuteTransportStateV635 } from '../../src/notify/conversation-mutes.ts'
+import { connectRooms } from './rooms.ts'
+
+const loadMessages = vi.fn<Ask['loadMessages']>(async () => {})
+
+beforeEach(() => {
+  startPage()
+  forgetStateTokens()
+  stateLoad.qxLastStateAt = 0
+  loadMessages.mockClear()
+  connectRooms({ loadState, loadMessages, renderHome })
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  kvdQxInvalidateStateLoadV708()
+})
+
+async function load(answer: object): Promise<void> {
+  site.answer('state', answer as Record<string, unknown>)
+  await loadState()
+}
+
+/** What has become different on the page since the last question: rows by their conversation, all else by its id. */
+function watchPage(): () => string[] {
+  const changed = new Set<string>()
+  const note = (records: MutationRecord[]): void => {
+    for (const { target, addedNodes, attributeName, oldValue } of records) {
+      if (attributeName && (target as Element).getAttribute(attributeName) === oldValue) continue
+      for (const node of addedNodes.length ? addedNodes : [target]) {
+        const element = node instanceof Element ? node : node.parentElement!
+        changed.add(
+          element.closest<HTMLElement>('.kvdPelorixThreadBtn')?.dataset.cid ?? (element.id || element.className),
+        )
+      }
+    }
+  }
+  const observer = new MutationObserver(note)
+  observer.observe(page.panel, { subtree: true, childList: true, characterData: true, attributeOldValue: true })
+  return () => {
+    note(observer.takeRecords())
+    const since = [...changed]
+    changed.clear()
+    return since
+  }
+}
+
+test('a state paints the list; after that only what differs is touched', async () => {
+  const state = sampleState()
+  await load(state)
+  expect(page.log.querySelectorAll('.kvdPelorixThreadBtn')).toHaveLength(2)
+
+  const changed = watchPage()
+  await load({ ok: true, unchanged: 1, state_fingerprint: 'f1', server: state.server })
+  expect(Object.fromEntries(site.asked('state')[1]!.query)).toMatchObject({
+    state_fingerprint: 'f1',
+    state_probe: 'p1',
+  })
+  expect(changed()).toEqual([])
+  await load(structuredClone(state))
+  expect(changed()).toEqual([])
+  const [bence, réka] = state.conversations
+  await load({ ...state, conversations: [{ ...bence, last: message(101, { body: 'Új' }) }, réka] })
+  expect(changed()).toEqual(['1'])
+})
+
+test('calls during a load lead to one more load, and an invalidated answer to nothing', async () => {
+  let answer = (_state: State): void => {}
+  site.answer('state', () => new Promise((resolve) => (answer = (state) => resolve({ ...state }))))
+  const first = loadState()
+  await Promise.all(Array.from({ length: 10 }, loadState))
+  await vi.waitFor(() => expect(site.asked('state')).toHaveLength(1))
+  answer(sampleState())
+  await first
+  await vi.waitFor(() => expect(site.asked('state')).toHaveLength(2))
+
+  const answeredAt = stateLoad.qxLastStateAt
+  kvdQxInvalidateStateLoadV708()
+  answer(sampleState({ conversations: [] }))
+  await load(sampleState({ me_display_name: 'Anna K.' }))
+  expect(chat.state).toMatchObject({ me_display_name: 'Anna K.', conversations: { length: 2 } })
+  expect(stateLoad.qxLastStateAt).toBeGreaterThanOrEqual(answeredAt)
+  expect(site.asked('state')).toHaveLength(3)
+})
+
+test('an answer that is no state never replaces the model', async () => {
+  await load(sampleState())
+  const { state } = chat
+  for (const broken of [{ ok: true }, { ok: true, unchanged: 1 }, { ok: false, err: 'server_error' }])
+    await load(broken)
+  expect(chat.state).toBe(state)
+  expect(stateLoad.qxStateFailCount).toBe(3)
+  expect(page.log.querySelectorAll('.kvdPelorixThreadBtn')).toHaveLength(2)
+})
+
+test('an answer about the model before is none about the one that replaced it', async () => {
+  await load(sampleState())
+  site.answer('state', () => {
+    forgetStateTokens()
+    return { ok: true, unchanged: 1, state_fingerprint: 'f1' }
+  })
+  await loadState()
+  await load(sampleState())
+  expect(site.asked('state')[2]!.query.has('state_fingerprint')).toBe(false)
+})
+
+test('without anything to show, a refusal is told', async () => {
+  chat.state = null
+  await load({ ok: false, detail: 'karbantartás' })
+  expect(page.log.textContent).toBe('QX chat hiba: ismeretlen — karbantartás')
+})
+
+test('members appear under their current names', async () => {
+  const renamed = { name_aliases: { Bence: 'Benedek' }, online: { Bence: 5 }, last_seen: { Bence: 4 } }
+  await load(sampleState({ ...renamed, conversations: [privateWith('Bence', 1, { typing: ['Bence'] })] }))
+  const [conversation] = chat.state!.conversations
+  expect(conversation).toMatchObject({ members: ['Anna', 'Benedek'], typing: ['Benedek'], last: { sender: 'Benedek' } })
+  expect(chat.state).toMatchObject({ online: { Benedek: 5 }, last_seen: { Benedek: 4 } })
+})
+
+test('an open conversation that the states lack stays on screen and is asked for six times more', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  chat.current = 9
+  await load(sampleState())
+  expect(inHomeMode()).toBe(false)
+  for (let round = 0; round < 9; round++) {
+    vi.runOnlyPendingTimers()
+    await vi.waitFor(() => expect(stateLoad.qxStateBusy).toBe(false), { interval: 1 })
+  }
+  expect(site.asked('state')).toHaveLength(7)
+  expect(chat.current).toBe(9)
+})
+
+test('the open conversation loads what a state says it has missed', async () => {
+  const open = group(3, ['Bence'], { message_change_key: 'k1' })
+  chat.current = 3
+  await load(sampleState({ conversations: [open] }))
+  loadMessages.mockClear()
+  await load(sampleState({ conversations: [open], name_aliases: { Bence: 'Benedek' } }))
+  expect(loadMessages).toHaveBeenCalledExactlyOnceWith(false, true)
+  expect(chat.currentConv?.members).toEqual(['Anna', 'Benedek'])
+})
+
+test('the app learns of mutes once, and of their end', async () => {
+  const told = vi.fn()
+  publish('PelorixNative', {
+    syncMutedConversations: (pairs: string) => told('all', pairs),
+    setConversationMuteUntil: (id: string, end: string) => told(id, end),
+  })
+  const muted = sampleState({ conversations: [privateWith('Bence', 7, { conversation_push_mute_until: 4e9 })] })
+  await load(muted)
+  await load({ ...muted, server: 1 })
+  kvdQxSetConversationMuteTransportStateV635(7, true, 0)
+  await load(muted)
+  await load(sampleState())
+  publish('PelorixNative', undefined)
+  expect(told.mock.calls).toEqual([
+    ['all', '7:4000000000'],
+    ['7', '4102444800'],
+    ['all', '7:4000000000'],
+    ['all', ''],
+  ])
+})
+
+test("members' pictures get one address each", () => {
+  const addresses: Record<string, string> = {
+    '/pelorix_avatars/a.png': '/chat/pelorix_avatars/a.png?kvdav=v721-offline-r1',
+    '/chat/pelorix_avatars//a.png?kvdav=old#x': '/chat/pelorix_avatars/a.png?kvdav=v721-offline-r1#x',
+    '\\pelorix_avatars\\a.png': '/chat/pelorix_avatars/a.png?kvdav=v721-offline-r1',
+    'https://elsewhere.test/pelorix_avatars/a.png': 'https://elsewhere.test/pelorix_avatars/a.png',
+    '/img/a.png': '/img/a.png',
+  }
+  publish('__kvdPelorixPwaScope', 'chat')
+  for (const [given, wanted] of Object.entries(addresses)) {
+    expect(kvdQxNormalizeProfileAvatarsV720({ Bence: { avatar: given } })).toEqual({ Bence: { avatar: wanted } })
+  }
+})
