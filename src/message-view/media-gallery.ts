@@ -1,0 +1,62 @@
+/** The strip in which an album's pictures stand side by side; a tap on one shows it large. */
+import { kvdQxPublicImageName } from '../core/message-kinds.ts'
+import { setHidden } from '../core/page.ts'
+import type { Message } from '../core/records.ts'
+import { build, fill, html, type Markup } from '../core/text.ts'
+import { harmlessAddress } from '../core/web-address.ts'
+import { image } from './file-cards.ts'
+import { rowActions } from './row-actions.ts'
+
+let gallery: HTMLElement | undefined
+let shown: readonly Message[] = []
+
+const part = (name: string): HTMLElement => gallery!.querySelector<HTMLElement>(`.kvdQxMediaGallery${name}`)!
+
+/** Shows the pictures, beginning with one of them. */
+export function openMediaGallery(items: readonly Message[], start = 0): void {
+  if (!items.length) return
+  rowActions.closeOverlay?.()
+  gallery ??= makeGallery()
+  if (!gallery.isConnected) document.body.append(gallery)
+  shown = [...items]
+  part('Title').textContent = `Média csokor (${items.length})`
+  fill(part('Track'), html`${items.map(slide)}`)
+  setHidden(gallery, false)
+  document.body.classList.add('kvdQxMediaGalleryOpen')
+  part('Track').children[start]?.scrollIntoView({ behavior: 'instant', inline: 'center', block: 'nearest' })
+}
+
+export function closeMediaGallery(): void {
+  if (!gallery) return
+  setHidden(gallery, true)
+  part('Track').replaceChildren()
+  document.body.classList.remove('kvdQxMediaGalleryOpen')
+}
+
+function slide(item: Message, at: number): Markup {
+  const name = kvdQxPublicImageName(item)
+  const hint = rowActions.openMediaViewer && html`<span class="kvdQxMediaGalleryZoomHint">Megnyitás nagyban</span>`
+  return html`<button type="button" class="kvdQxMediaGallerySlide" data-gallery-idx="${at}" aria-label="${name}">
+    ${image('', harmlessAddress(item.file_url), name)}${hint}
+  </button>`
+}
+
+function makeGallery(): HTMLElement {
+  const made = build(
+    html`<div id="kvdQxMediaGallery" hidden>
+      <div class="kvdQxMediaGalleryTitle"></div>
+      <button type="button" class="kvdQxMediaGalleryClose" aria-label="Bezárás">×</button>
+      <div class="kvdQxMediaGalleryTrack"></div>
+    </div>`,
+  )
+  made.addEventListener('click', (event) => {
+    const target = event.target as Element
+    const picture = target.closest<HTMLElement>('[data-gallery-idx]')
+    if (target === made || target.closest('.kvdQxMediaGalleryClose')) closeMediaGallery()
+    else if (picture) rowActions.openMediaViewer?.(shown, Number(picture.dataset.galleryIdx))
+  })
+  document.addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape' && !made.hidden && !rowActions.closeMediaViewer?.()) closeMediaGallery()
+  })
+  return made
+}

@@ -1,0 +1,87 @@
+/**
+ * Where an opened conversation stands first: at the first message that the member has not read, else at its end. On
+ * iPhones it is always the end, and the log goes on following it while pictures load, until the member touches it.
+ */
+import { chat } from '../core/chat.ts'
+import { guard } from '../core/guard.ts'
+import { page, pageGlobal } from '../core/page.ts'
+import { forceLogBottom, isChatView, kvdQxClearManualBottomHold, scrollToEnd, type ScrollMode } from './log-scroll.ts'
+import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid } from './row-lookup.ts'
+import { kvdQxScrollUnreadAnchorV752 } from './unread-anchor.ts'
+
+const readingKeys = ['ArrowUp', 'PageUp', 'Home']
+
+const openingFollowers: (() => void)[] = []
+
+/** Runs before the log is placed: what shares the screen with it takes its size first. */
+export function onOpeningScroll(follower: () => void): void {
+  openingFollowers.push(follower)
+}
+
+/** iPhones and iPads; the latter call themselves Macs. */
+export const kvdQxIsIOSConversationOpenV791 = (): boolean =>
+  /iPhone|iPad|iPod/.test(navigator.userAgent) || (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
+
+/** Answers whether it scrolled: an unread message that is not there yet scrolls nothing. */
+export function scrollToLastSeenOrBottom(mode: ScrollMode, firstUnreadId = 0): boolean {
+  if (!page.log) return false
+  guard(() => pageGlobal<{ sync?(): void }>('KVDMobileLayoutControllerV780')?.sync?.())
+  if (mode !== 'first_unread') {
+    forceLogBottom(false, true)
+    return true
+  }
+  if (!(firstUnreadId > 0)) return false
+  const row = kvdQxRowByMid(firstUnreadId) ?? kvdQxFindMediaGroupContainingId(firstUnreadId)
+  return kvdQxScrollUnreadAnchorV752(row, chat.current)
+}
+
+/** The conversation whose end the log follows, until the member touches it. */
+let followed = 0
+let stopListening: (() => void) | undefined
+
+/** Brings the log to its end and keeps it there. False when the member has taken it over already. */
+export function kvdQxOpenConversationBottom(conversation = chat.current): boolean {
+  if (!isChatView() || conversation !== chat.current) return false
+  if (followed === conversation) {
+    settle()
+    return stopListening !== undefined
+  }
+  endOpenConversationBottom()
+  followed = conversation
+  follow(page.log)
+  for (const follower of openingFollowers) guard(follower)
+  kvdQxClearManualBottomHold()
+  scrollToEnd()
+  settle()
+  return true
+}
+
+/** For the next opening, which may be of the same conversation. */
+export function endOpenConversationBottom(): void {
+  letGo()
+  followed = 0
+}
+
+function letGo(): void {
+  stopListening?.()
+  stopListening = undefined
+}
+
+function settle(): void {
+  if (!stopListening || followed !== chat.current || !isChatView()) return
+  kvdQxClearManualBottomHold()
+  forceLogBottom(false, true)
+}
+
+function follow(log: HTMLElement): void {
+  const listening = new AbortController()
+  const { signal } = listening
+  for (const touch of ['wheel', 'touchstart', 'pointerdown']) {
+    log.addEventListener(touch, letGo, { signal, passive: true })
+  }
+  log.addEventListener('keydown', ({ key }) => readingKeys.includes(key) && letGo(), { signal })
+  for (const loaded of ['load', 'loadedmetadata', 'error']) {
+    log.addEventListener(loaded, settle, { signal, capture: true })
+  }
+  stopListening = () => listening.abort()
+}

@@ -1,0 +1,53 @@
+/**
+ * What one member writes without a break reads as one block: the first message shows the name, the last the face and
+ * the time, and a delivery state stands where it changes. This room only marks the rows; the style sheet draws the
+ * block. The marks are attributes, since a style rule that looks at neighbours costs a long log dearly.
+ */
+import { same } from '../core/names.ts'
+import type { MessageRow } from './row-lookup.ts'
+
+type Continues = (before: MessageRow, row: MessageRow) => boolean
+
+/** Marks the runs among the rows, given in their order. A separator between two rows ends a run. */
+export function kvdChatGroupIncomingMessages(rows: readonly MessageRow[]): void {
+  markRuns(rows, 'run', ofOneSender)
+  markRuns(
+    rows,
+    'chat-run',
+    (before, row) => isIncomingUnread(before) && isIncomingUnread(row) && ofOneSender(before, row),
+  )
+  for (const row of rows) markRepeatedStatus(row)
+}
+
+/** Marks an own row when the next one shows the same delivery state. */
+export function markRepeatedStatus(row: Element | null): void {
+  if (!row) return
+  const status = row.getAttribute('data-status')
+  mark(row, 'data-status-repeated', Boolean(status) && row.nextElementSibling?.getAttribute('data-status') === status)
+}
+
+function markRuns(rows: readonly MessageRow[], kind: string, continues: Continues): void {
+  let continued = false
+  rows.forEach((row, at) => {
+    const next = rows[at + 1]
+    const followed = Boolean(next) && row.nextElementSibling === next && continues(row, next!)
+    mark(row, `data-${kind}-continued`, continued)
+    mark(row, `data-${kind}-followed`, followed)
+    continued = followed
+  })
+}
+
+function ofOneSender(before: MessageRow, row: MessageRow): boolean {
+  const sender = row.getAttribute('data-sender')
+  return Boolean(sender) && same(before.getAttribute('data-sender'), sender)
+}
+
+const isIncomingUnread = (row: MessageRow): boolean =>
+  row.__kvdMsg?.was_unread_for_me === 1 &&
+  row.getAttribute('data-mine') !== '1' &&
+  row.getAttribute('data-msg-deleted') !== '1' &&
+  row.firstElementChild?.classList.contains('kvdPelorixMsgInner') === true
+
+function mark(row: Element, attribute: string, on: boolean): void {
+  if (row.hasAttribute(attribute) !== on) row.toggleAttribute(attribute, on)
+}

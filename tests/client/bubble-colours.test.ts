@@ -1,0 +1,120 @@
+/** Every member has a colour, and every row shows it. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { kvdQxRenderBubbleColorPicker, kvdQxRgbPickerPreview } from '../../src/appearance/bubble-colour-picker.ts'
+import { kvdQxSyncBubbleColors } from '../../src/appearance/bubble-colours.ts'
+import {
+  kvdQxBubbleColorDef,
+  kvdQxHexNormalize,
+  kvdQxNormalizeBubbleColorKey,
+} from '../../src/appearance/colour-keys.ts'
+import { colourAt, placeOf } from '../../src/appearance/colour-wheel.ts'
+import { kvdQxBubbleColorForName, kvdQxBubbleStyleForName } from '../../src/appearance/member-colours.ts'
+import {
+  hydration,
+  kvdQxHydrateNewMessagesOnly,
+  kvdQxScheduleHydrate,
+  putOffHydrationWhile,
+} from '../../src/appearance/row-colours.ts'
+import { chat } from '../../src/core/chat.ts'
+import { page } from '../../src/core/page.ts'
+import { addMsg } from '../../src/message-view/message-row.ts'
+import { message, sampleState, site, startPage } from './fixtures.ts'
+
+beforeEach(() => {
+  startPage()
+  chat.state = sampleState()
+  chat.current = 1
+})
+
+afterEach(() => putOffHydrationWhile(() => false))
+
+const colourOf = (name: string) => kvdQxBubbleColorForName(name)[0]
+const background = (row: HTMLElement) => row.style.getPropertyValue('--kvd-row-bubble-bg')
+
+test.each([
+  ['Blue ', 'blue'],
+  ['#1877f2', 'blue'],
+  ['sky', 'blue'],
+  ['hex_1877F2', 'hex_1877f2'],
+  ['teal', 'teal'],
+  ['constructor', 'blue'],
+])('the key %o counts as %s', (key, clean) => {
+  expect(kvdQxNormalizeBubbleColorKey(key)).toBe(clean)
+})
+
+test('a colour of the wheel gets its gradient and a readable text', () => {
+  expect(kvdQxBubbleColorDef('hex_FF8A00')).toEqual([
+    'hex_ff8a00',
+    '#ff8a00',
+    '#ffffff',
+    'linear-gradient(135deg,#ff8a00,#c76c00)',
+  ])
+  expect(kvdQxBubbleColorDef('hex_f4e2cf')[2]).toBe('#111827')
+  expect(kvdQxHexNormalize('red;}')).toBe('#1877f2')
+})
+
+test('who has which colour', () => {
+  localStorage.setItem('kvd_qxchat_bubble_color', 'pink')
+  chat.state!.bubble_colors = { ' BENCE ': 'teal' }
+  expect(['Bence', 'Réka', 'Anna'].map(colourOf)).toEqual(['teal', 'slate', 'pink'])
+})
+
+test('a map of the server that changes a colour restyles the rows, the same map nothing', async () => {
+  kvdQxSyncBubbleColors({ Bence: 'teal' })
+  const row = addMsg(message(1))
+  await vi.waitFor(() => expect(row.dataset.hydrated).toBe('true'))
+  expect(kvdQxSyncBubbleColors({ Bence: 'teal' })).toBe(false)
+  expect(kvdQxSyncBubbleColors({ Bence: 'red', Anna: 'lime' })).toBe(true)
+  await vi.waitFor(() => expect(background(row)).toContain('#ef4444'))
+  expect(page.panel.style.getPropertyValue('--kvd-my-bubble-bg')).toContain('#84cc16')
+  expect(localStorage.getItem('kvd_qxchat_bubble_color')).toBe('lime')
+})
+
+test('a change during a scroll reaches the old rows after it', () => {
+  let scrolls = true
+  putOffHydrationWhile(() => scrolls)
+  const row = addMsg(message(1))
+  row.dataset.hydrated = 'true'
+  chat.state!.bubble_colors = { Bence: 'gold' }
+  kvdQxHydrateNewMessagesOnly(page.log, true)
+  expect(hydration.kvdQxDeferredHydrateV737).toBe(true)
+  scrolls = false
+  kvdQxHydrateNewMessagesOnly(page.log)
+  expect(row.getAttribute('style')).toBe(kvdQxBubbleStyleForName('Bence'))
+})
+
+test('any number of questions hydrate once, in the next frame', async () => {
+  const row = addMsg(message(1))
+  const frames = vi.spyOn(window, 'requestAnimationFrame')
+  for (let times = 0; times < 5; times++) kvdQxScheduleHydrate(row)
+  await vi.waitFor(() => expect(row.dataset.hydrated).toBe('true'))
+  expect(frames.mock.calls.length).toBeLessThanOrEqual(1)
+  frames.mockRestore()
+})
+
+test('the member picks a colour: it shows at once and is sent once', async () => {
+  page.panel.insertAdjacentHTML('beforeend', '<div id="kvdPelorixBubbleColorGrid"></div>')
+  site.answer('set_bubble_color', ({ body }) => ({ ok: true, color: body.color }))
+  kvdQxRenderBubbleColorPicker()
+  const own = addMsg(message(1, { sender: 'Anna' }))
+  kvdQxRgbPickerPreview('#78a8ff', false)
+  expect(site.asked('set_bubble_color')).toHaveLength(0)
+  const swatch = page.panel.querySelector<HTMLElement>('[data-hex="#ff8a00"]')!
+  swatch.click()
+  swatch.click()
+  await vi.waitFor(() => expect(background(own)).toContain('#ff8a00'))
+  expect(site.asked('set_bubble_color').map(({ body }) => body.color)).toEqual(['hex_ff8a00'])
+  expect(swatch.classList.contains('is-active')).toBe(true)
+  expect(page.panel.querySelector('#kvdPelorixBubbleRgbHex')?.textContent).toBe('#FF8A00')
+})
+
+test.each([
+  [{ x: 0, y: -50 }, '#ff0000'],
+  [{ x: 80, y: 0 }, '#80ff00'],
+  [{ x: 0, y: 0 }, '#ffffff'],
+  [{ x: -25, y: 0 }, '#bf80ff'],
+])('the wheel at %o is %s', (point, colour) => {
+  expect(colourAt(point, 50)).toBe(colour)
+  const place = placeOf(colour, 50)
+  expect(Math.hypot(place.x - Math.max(-50, Math.min(50, point.x)), place.y - point.y)).toBeLessThan(1)
+})

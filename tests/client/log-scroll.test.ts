@@ -1,0 +1,244 @@
+/** Who moves the log: the newest message stays in view, but never against the member's hand. */
+import { beforeEach, expect, test, vi } from 'vitest'
+import { cdp } from 'vitest/browser'
+import { chat } from '../../src/core/chat.ts'
+import { wait } from '../../src/core/clock.ts'
+import { page } from '../../src/core/page.ts'
+import type { Message } from '../../src/core/records.ts'
+import {
+  forceLogBottom,
+  kvdQxLogBottomGap,
+  kvdQxNativeScrollingV733,
+  kvdQxQueueMessagesAfterScrollV737,
+  kvdQxScheduleBottomAfterRow,
+  logScroll,
+} from '../../src/message-view/log-scroll.ts'
+import {
+  followLogScroll,
+  installLogScroll,
+  kvdQxResetNativeScrollForConversationOpenV739,
+  type ScrollFollower,
+} from '../../src/message-view/member-scroll.ts'
+import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
+import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/opening-scroll.ts'
+import { kvdQxRowByMid } from '../../src/message-view/row-lookup.ts'
+import { message, sampleState, startPage } from './fixtures.ts'
+import { connectRooms } from './rooms.ts'
+
+const follower = {
+  begins: vi.fn<() => void>(),
+  nearTop: vi.fn<(conversation: number) => void>(),
+  atTop: vi.fn<(conversation: number, delayMs: number) => void>(),
+  rests: vi.fn<(conversation: number) => void>(),
+} satisfies ScrollFollower
+followLogScroll(follower)
+
+const loadMessages = vi.fn<(scroll: boolean, full: boolean) => Promise<void>>(async () => {})
+
+/** A hundred messages of 50 px in a log of 400 px. */
+beforeEach(async () => {
+  startPage()
+  connectRooms({ loadMessages })
+  chat.state = sampleState()
+  chat.current = 1
+  chat.currentConv = chat.state.conversations[0]!
+  document.body.append(
+    Object.assign(document.createElement('style'), {
+      textContent: `
+        #kvdPelorixLog { position: fixed; inset: 0 0 auto; height: 400px; overflow: auto; overflow-anchor: none }
+        .kvdPelorixMsg { height: 50px; overflow: hidden } .kvdPelorixMsg.tall { height: 600px }`,
+    }),
+  )
+  page.panel.classList.remove('home-mode')
+  installLogScroll()
+  kvdQxResetNativeScrollForConversationOpenV739()
+  addMessages(
+    Array.from({ length: 100 }, (_, at) => message(at + 1)),
+    page.log,
+  )
+  await stand(0)
+  vi.clearAllMocks()
+})
+
+/** Brings the log to a distance from its end, as the client does. */
+async function stand(gap: number): Promise<void> {
+  page.log.scrollTop = page.log.scrollHeight - page.log.clientHeight - gap
+  await frames()
+}
+
+/** A scroll that was wished for, and what follows from its growth, are done by then. */
+async function frames(): Promise<void> {
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+}
+
+const gap = () => Math.round(kvdQxLogBottomGap())
+
+/** The member turns the wheel until the log stands at a distance from its end. */
+async function wheelTo(distance: number): Promise<void> {
+  page.log.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+  page.log.scrollTop = page.log.scrollHeight - page.log.clientHeight - distance
+  await vi.waitFor(() => expect(kvdQxNativeScrollingV733()).toBe(false))
+}
+
+/** A message of a load: its row stands before the log is told of it. */
+function arrive(fields: Partial<Message> = {}, className = ''): void {
+  const [row] = addMessages([message(101, fields)], null, { canonicalBatch: true })
+  row!.classList.add(...className.split(' ').filter(Boolean))
+  page.log.append(row!)
+  kvdQxScheduleBottomAfterRow(row!, false, 'fresh-message')
+}
+
+test.each([
+  ['at the end a tall photo is followed', 0, 'tall', 0],
+  ['near the end too', 200, '', 0],
+  ['further up the log stays', 300, '', 350],
+])('a message of another member: %s', async (_, distance, className, after) => {
+  await stand(distance)
+  arrive({}, className)
+  await frames()
+  expect(gap()).toBe(after)
+})
+
+test('who has scrolled away is left alone, until they send something', async () => {
+  await wheelTo(150)
+  expect(logScroll.isHeld).toBe(true)
+  arrive()
+  forceLogBottom(false, true)
+  await frames()
+  expect(gap()).toBe(200)
+
+  addMsg(message(102, { id: 'c1', client_nonce: 'c1', sender: 'Anna', _offline_pending: 1 }))
+  await frames()
+  expect(gap()).toBe(250)
+
+  addMsg(message(103, { sender: 'Anna' }))
+  await vi.waitFor(() => expect(gap()).toBe(0))
+  expect(logScroll.isHeld).toBe(false)
+})
+
+test('a picture that loads late is followed', async () => {
+  arrive({ file_url: '/kep.gif', file_mime: 'image/gif' })
+  await frames()
+  const row = kvdQxRowByMid(101)!
+  row.classList.add('tall')
+  row.querySelector('img')!.dispatchEvent(new Event('load'))
+  await vi.waitFor(() => expect(gap()).toBe(0))
+})
+
+test('the end stays in view when the log loses height, and nothing else does', async () => {
+  page.log.style.height = '200px'
+  await vi.waitFor(() => expect(gap()).toBe(0))
+  await stand(500)
+  page.log.style.height = '100px'
+  await frames()
+  expect(gap()).toBe(600)
+})
+
+test('who writes sees the newest message', async () => {
+  await stand(1000)
+  forceLogBottom()
+  await frames()
+  expect(gap()).toBe(1000)
+  page.inp!.focus()
+  forceLogBottom()
+  await vi.waitFor(() => expect(gap()).toBe(0))
+})
+
+/** A real finger: the browser decides what is a tap and what a scroll. The frame of the tests may be scaled. */
+const finger = {
+  async send(type: string, y?: number): Promise<void> {
+    const scale = (window.frameElement?.getBoundingClientRect().width ?? innerWidth) / innerWidth
+    const touchPoints = y === undefined ? [] : [{ x: 100 * scale, y: y * scale }]
+    const session = cdp() as unknown as { send(method: string, parameters: object): Promise<void> }
+    await session.send('Input.dispatchTouchEvent', { type, touchPoints })
+  },
+  async pan(from: number, to: number): Promise<void> {
+    const step = to > from ? 20 : -20
+    for (let y = from; Math.abs(to - y) >= 20; y += step) await finger.send('touchMove', y + step)
+  },
+}
+
+test('a finger that scrolls up holds the log there, and asks for older history near its beginning', async () => {
+  await stand(1900)
+  await finger.send('touchStart', 30)
+  await finger.pan(30, 130)
+  expect(follower.begins).toHaveBeenCalled()
+  // A pause on the way is no end.
+  await vi.waitFor(() => expect(kvdQxNativeScrollingV733()).toBe(false))
+  follower.begins.mockClear()
+  await finger.pan(130, 390)
+  expect(follower.begins).toHaveBeenCalled()
+  await finger.send('touchEnd')
+  await vi.waitFor(() => expect(kvdQxNativeScrollingV733()).toBe(false))
+  expect(gap()).toBeGreaterThan(2150)
+  expect(logScroll.isHeld).toBe(true)
+  await vi.waitFor(() => expect(follower.nearTop).toHaveBeenLastCalledWith(1))
+})
+
+test('a tap is no scroll, but a scroll may begin on a picture', async () => {
+  await stand(300)
+  await finger.send('touchStart', 200)
+  await finger.send('touchEnd')
+  await vi.waitFor(() => expect(kvdQxNativeScrollingV733()).toBe(false))
+  expect(logScroll.isHeld).toBe(false)
+  expect(follower.nearTop).not.toHaveBeenCalled()
+
+  for (const row of page.log.children) row.innerHTML = '<a href="#" style="display:block;height:50px">kép</a>'
+  await finger.send('touchStart', 100)
+  expect(kvdQxNativeScrollingV733()).toBe(false)
+  await finger.pan(100, 300)
+  await finger.send('touchEnd')
+  await vi.waitFor(() => expect(logScroll.isHeld).toBe(true))
+})
+
+test('what a scroll held up is made up for in order, when the messages are loaded', async () => {
+  const done: string[] = []
+  loadMessages.mockImplementationOnce(async () => {
+    await wait(20)
+    done.push('messages')
+  })
+  follower.rests.mockImplementationOnce(() => void done.push('rest'))
+  page.log.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+  kvdQxQueueMessagesAfterScrollV737(true, false)
+  kvdQxQueueMessagesAfterScrollV737(false, false)
+  arrive()
+  expect(loadMessages).not.toHaveBeenCalled()
+  await vi.waitFor(() => expect(done).toEqual(['messages', 'rest']))
+  expect(loadMessages).toHaveBeenCalledExactlyOnceWith(false, true)
+  await vi.waitFor(() => expect(gap()).toBe(0))
+})
+
+const middleOf = (id: number) => {
+  const box = kvdQxRowByMid(id)!.getBoundingClientRect()
+  return Math.round((box.top + box.bottom) / 2)
+}
+
+test('the first unread message stays in the middle while pictures above it load', async () => {
+  expect(scrollToLastSeenOrBottom('first_unread', 999)).toBe(false)
+  expect(scrollToLastSeenOrBottom('first_unread', 50)).toBe(true)
+  await vi.waitFor(() => expect(middleOf(50)).toBe(200))
+  kvdQxRowByMid(20)!.classList.add('tall')
+  await frames()
+  expect(middleOf(50)).toBe(200)
+
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
+  kvdQxRowByMid(21)!.classList.add('tall')
+  await frames()
+  expect(middleOf(50)).toBe(750)
+})
+
+test('on an iPhone the end is followed until the member touches the log, and again at the next opening', async () => {
+  await stand(2000)
+  expect(kvdQxOpenConversationBottom(1)).toBe(true)
+  await frames()
+  expect(gap()).toBe(0)
+  const picture = page.log.children[99]!.appendChild(new Image())
+  page.log.children[99]!.classList.add('tall')
+  picture.dispatchEvent(new Event('load'))
+  await vi.waitFor(() => expect(gap()).toBe(0))
+
+  page.log.dispatchEvent(new PointerEvent('pointerdown'))
+  expect(kvdQxOpenConversationBottom(1)).toBe(false)
+  kvdQxResetNativeScrollForConversationOpenV739()
+  expect(kvdQxOpenConversationBottom(1)).toBe(true)
+})

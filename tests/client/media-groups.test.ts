@@ -1,0 +1,114 @@
+/** Pictures sent one after another are one row. */
+import { beforeEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { connect, type Ask } from '../../src/core/ask.ts'
+import { chat } from '../../src/core/chat.ts'
+import { page } from '../../src/core/page.ts'
+import { isMediaGroup, type Message } from '../../src/core/records.ts'
+import { kvdQxRenderConfirmedMediaBatchV770, onMediaShown } from '../../src/message-view/confirmed-media.ts'
+import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../../src/message-view/media-grouping.ts'
+import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
+import { installRowGestures } from '../../src/message-view/row-gestures.ts'
+import { kvdQxFindMediaGroupContainingId, kvdQxMediaGroupActionMessageV752 } from '../../src/message-view/row-lookup.ts'
+import { onSendConfirmed } from '../../src/message-view/unsent-messages.ts'
+import { message, sampleState, startPage } from './fixtures.ts'
+
+beforeEach(() => {
+  startPage()
+  chat.state = sampleState()
+  chat.current = 1
+})
+
+const picture = (id: number, seconds = 0, fields: Partial<Message> = {}): Message =>
+  message(id, {
+    body: '',
+    created_at: 1_700_000_000 + seconds,
+    file_url: `/media/${id}.jpg`,
+    file_name: `${id}.jpg`,
+    file_mime: 'image/jpeg',
+    ...fields,
+  })
+const ids = (messages: Message[]) => qxChatGroupMediaMessages(messages).map((item) => item.id)
+const rowIds = () => [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')].map((row) => row.dataset.mid)
+
+test.each([
+  ['twenty seconds', [picture(1), picture(2, 20)], ['grp_1_2']],
+  ['a longer pause', [picture(1), picture(2, 21)], [1, 2]],
+  [
+    'a longer pause within one send',
+    [picture(1, 0, { client_nonce: 'media_batch_k3x9_0' }), picture(2, 99, { client_nonce: 'media_batch_k3x9_1' })],
+    ['grp_1_2'],
+  ],
+  ['a chain', [picture(1), picture(2, 15), picture(3, 30)], ['grp_1_2_3']],
+  ['another sender', [picture(1), picture(2, 0, { sender: 'Réka' })], [1, 2]],
+  ['one that answers', [picture(1), picture(2, 0, { reply_to: 5 })], [1, 2]],
+  ['words between', [picture(1), picture(2, 0, { body: 'Nézd' }), picture(3), picture(4)], [1, 2, 'grp_3_4']],
+  ['a moving picture between', [picture(1), picture(2, 0, { file_mime: 'image/gif' }), picture(3)], [1, 2, 3]],
+])('pictures with %s', (_, messages, display) => {
+  expect(ids(messages)).toEqual(display)
+})
+
+test('an album stands for its pictures', () => {
+  const [album] = qxChatGroupMediaMessages([
+    picture(1, 0, { reactions: { Anna: 'heart' } }),
+    picture(2, 1, { was_unread_for_me: 1 }),
+    picture(3, 2, { seen: [{ name: 'Réka', at: 1 }] }),
+  ])
+  expect(album).toMatchObject({
+    reactions: { Anna: 'heart' },
+    seen: [{ name: 'Réka' }],
+    reaction_target_id: 1,
+    seen_target_id: 3,
+    was_unread_for_me: 1,
+    first_unread_id: 2,
+  })
+})
+
+test('the later pictures of a send join the earlier ones', () => {
+  const sent = (id: number) => picture(id, id * 60, { client_nonce: `media_batch_a_${id}` })
+  for (const id of [1, 2]) chat.msgStore.set(String(id), sent(id))
+  chat.msgStore.set('9', { ...sent(9), conversation_id: 2 })
+  const display = kvdQxIncrementalMediaDisplayV770([message(3), sent(4), message(5), sent(6)], 1)
+  expect(display.map((item) => item.id)).toEqual([3, 'grp_1_2_4_6', 5])
+})
+
+test('an album takes the place of the rows that show its pictures, and answers for them', () => {
+  addMessages([picture(1), message(2), ...qxChatGroupMediaMessages([picture(3), picture(4)])])
+  const pictures = [picture(1), picture(3), picture(4), picture(5)]
+  const row = addMsg(qxChatGroupMediaMessages(pictures)[0]!)
+  expect(rowIds()).toEqual(['2', 'grp_1_3_4_5'])
+  expect(addMsg(picture(4))).toBe(row)
+  expect(kvdQxFindMediaGroupContainingId(4)).toBe(row)
+  expect(kvdQxFindMediaGroupContainingId('c4')).toBeNull()
+  expect(kvdQxMediaGroupActionMessageV752(row)).toMatchObject({ id: 1, conversation_id: 1, _delete_ids: [1, 3, 4, 5] })
+  expect(addMsg(qxChatGroupMediaMessages(pictures)[0]!)).toBe(row)
+})
+
+test('the album of a send grows with each file that the server confirms', () => {
+  connect({ kvdQxScheduleAndroidLivePruneV832: () => {} } as unknown as Ask)
+  const told: unknown[] = []
+  onSendConfirmed((message) => told.push(message.id))
+  onMediaShown((...shown) => told.push(shown))
+  chat.lastId = 7
+  const files = [picture(8), picture(9), picture(10)]
+  expect(files.map((_, at) => kvdQxRenderConfirmedMediaBatchV770(files.slice(0, at + 1)))).toEqual([1, 1, 1])
+  expect(rowIds()).toEqual(['grp_8_9_10'])
+  expect(told.slice(0, 2)).toEqual([8, [1, 7]])
+  expect(kvdQxRenderConfirmedMediaBatchV770([picture(11, 0, { conversation_id: 2 })])).toBe(0)
+})
+
+test('six pictures show four, and all in the strip that a tap opens', async () => {
+  installRowGestures()
+  const pictures = [1, 2, 3, 4, 5, 6].map((id) => picture(id))
+  const [album] = qxChatGroupMediaMessages(pictures)
+  expect(isMediaGroup(album!)).toBe(true)
+  const tiles = addMsg(album!).querySelectorAll<HTMLElement>('.kvdPelorixMediaGroupItem')
+  expect([...tiles].map((tile) => tile.textContent)).toEqual(['', '', '', '+2'])
+  tiles[2]!.click()
+  const gallery = document.getElementById('kvdQxMediaGallery')!
+  expect(gallery.hidden).toBe(false)
+  expect(gallery.querySelector('.kvdQxMediaGalleryTitle')?.textContent).toBe('Média csokor (6)')
+  expect(gallery.querySelectorAll('[data-gallery-idx]')).toHaveLength(6)
+  await userEvent.keyboard('{Escape}')
+  expect(gallery.hidden).toBe(true)
+})

@@ -1,0 +1,98 @@
+/** What a pointer does to a row: the rooms that act on messages are played by the test. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { chat } from '../../src/core/chat.ts'
+import { addMsg } from '../../src/message-view/message-row.ts'
+import { rowActions } from '../../src/message-view/row-actions.ts'
+import { installRowGestures } from '../../src/message-view/row-gestures.ts'
+import { message, now, sampleState, startPage } from './fixtures.ts'
+
+const openOverlay = vi.fn()
+const kvdQxOpenDeletedMarkerMenu = vi.fn()
+const reactMsg = vi.fn()
+
+beforeEach(() => {
+  startPage()
+  chat.state = sampleState()
+  chat.current = 1
+  installRowGestures()
+  vi.useFakeTimers()
+  vi.clearAllMocks()
+  Object.assign(rowActions, { openOverlay, kvdQxOpenDeletedMarkerMenu, reactMsg })
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  for (const action of Object.keys(rowActions) as (keyof typeof rowActions)[]) delete rowActions[action]
+})
+
+const pointer = (target: Element, type: string, clientX = 50, pointerType = 'touch') =>
+  target.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, clientX, clientY: 60, pointerType }))
+const rightClick = (target: Element) =>
+  target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: 50, clientY: 60 }))
+const bubbleOf = (row: Element) => row.querySelector('.kvdPelorixBubble')!
+
+test('a finger that stays opens the actions, and its release is no tap', () => {
+  const row = addMsg(message(5, { reactions: { Anna: 'heart' } }))
+  pointer(bubbleOf(row), 'pointerdown')
+  pointer(bubbleOf(row), 'pointermove', 60)
+  vi.advanceTimersByTime(520)
+  expect(openOverlay).toHaveBeenCalledWith(row, expect.objectContaining({ id: '5' }), 50, 60, false)
+  const pill = row.querySelector<HTMLElement>('[data-react-pill]')!
+  pill.click()
+  expect(reactMsg).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(950)
+  pill.click()
+  expect(reactMsg).toHaveBeenCalledWith(5, 'heart', 1)
+})
+
+test.each([
+  ['a finger that moves on', (bubble: Element) => pointer(bubble, 'pointermove', 61)],
+  ['a finger that leaves', (bubble: Element) => pointer(bubble, 'pointerup')],
+  ['a finger on another row', () => pointer(addMsg(message(6)), 'pointerdown')],
+])('%s opens nothing there', (_, meanwhile) => {
+  const row = addMsg(message(5))
+  pointer(bubbleOf(row), 'pointerdown')
+  vi.advanceTimersByTime(500)
+  meanwhile(bubbleOf(row))
+  vi.advanceTimersByTime(500)
+  expect(openOverlay).not.toHaveBeenCalled()
+})
+
+test('a mouse opens the actions with its right button only', () => {
+  const row = addMsg(message(5))
+  pointer(bubbleOf(row), 'pointerdown', 50, 'mouse')
+  vi.advanceTimersByTime(600)
+  expect(openOverlay).not.toHaveBeenCalled()
+  expect(rightClick(bubbleOf(row))).toBe(false)
+  expect(openOverlay).toHaveBeenCalledWith(row, expect.objectContaining({ body: 'Üzenet 5' }), 50, 60, true)
+  row.dataset.deleteBusy = '1'
+  expect(rightClick(bubbleOf(row))).toBe(true)
+})
+
+test('gestures on a quote mean the quoted message', () => {
+  const reply = { id: 3, sender: 'Réka', body: 'Mikor?', reactions: { Anna: 'like' } }
+  const row = addMsg(message(5, { reply_to: 3, reply }))
+  const quote = row.querySelector('.kvdPelorixReplyQuote')!
+  rightClick(quote)
+  const quoted = { id: 3, sender: 'Réka', body: 'Mikor?', _reply_quote_el: quote }
+  expect(openOverlay).toHaveBeenCalledWith(row, expect.objectContaining(quoted), 50, 60, true)
+  quote.querySelector<HTMLElement>('[data-reply-react-pill]')!.click()
+  expect(reactMsg).toHaveBeenCalledWith(3, 'like', 1)
+})
+
+test('the marker of a deleted message can only be removed', () => {
+  const marker = addMsg(message(5, { body: '', deleted_at: now() }))
+  pointer(bubbleOf(marker), 'pointerdown')
+  vi.advanceTimersByTime(520)
+  rightClick(marker)
+  expect(kvdQxOpenDeletedMarkerMenu).toHaveBeenCalledTimes(2)
+  expect(kvdQxOpenDeletedMarkerMenu.mock.lastCall?.[1].deleted_at).toBeGreaterThan(0)
+  expect(openOverlay).not.toHaveBeenCalled()
+})
+
+test('without a room that acts, nothing is promised', () => {
+  delete rowActions.openOverlay
+  const row = addMsg(message(5))
+  expect(row.querySelector('[data-msg-more]')).toBeNull()
+  expect(rightClick(bubbleOf(row))).toBe(true)
+})
