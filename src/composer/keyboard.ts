@@ -1,0 +1,125 @@
+/**
+ * Keeps a phone's keyboard open while the member writes. It closes as soon as the message box loses the focus, so
+ * this file knows whether the box is being written in, lends it the focus for a while ("lease") when something else
+ * is pressed, and gives focus and selection back. Laying the page out above the keyboard is the page's own business;
+ * it is only told when.
+ */
+import { chat } from '../core/chat.ts'
+import { guard } from '../core/guard.ts'
+import { inHomeMode, page, pageGlobal } from '../core/page.ts'
+import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
+import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
+
+interface LayoutController {
+  sync?(reason: string): void
+  snapshot?(): { keyboardOpen?: boolean; focused?: boolean }
+  isNativeAndroid?(): boolean
+}
+
+const sendLeaseMs = 2500
+const reactionLeaseMs = 4000
+const largestTouchWindowPx = 760
+
+const layout = (): LayoutController | undefined => pageGlobal('KVDMobileLayoutControllerV780')
+
+const now = (): number => Date.now()
+
+/** A conversation is open with the composer of a phone. */
+export function kvdQxIsMobileComposerSurfaceV780(): boolean {
+  if (!page.inp || !chat.current || inHomeMode() || kvdQxIsDesktopWebComposer()) return false
+  const mouse = matchMedia('(hover: hover) and (pointer: fine)').matches
+  return !mouse || Math.min(innerWidth || 9999, innerHeight || 9999) <= largestTouchWindowPx
+}
+
+export const kvdQxComposerReallyFocusedV780 = (): boolean =>
+  Boolean(document.activeElement && page.inp?.contains(document.activeElement))
+
+/** The keyboard is open, as far as focus and page know. */
+export function kvdQxComposerLayoutActiveV780(): boolean {
+  if (kvdQxComposerReallyFocusedV780()) return true
+  const seen = guard(() => layout()?.snapshot?.())
+  return Boolean(seen?.keyboardOpen || seen?.focused)
+}
+
+export const kvdQxComposerFocusActiveV780 = (): boolean =>
+  kvdQxIsMobileComposerSurfaceV780() && kvdQxComposerLayoutActiveV780()
+
+export const kvdQxComposerInteractionActiveV780 = kvdQxComposerFocusActiveV780
+
+/** Has the page lay itself out anew above the keyboard. */
+export function kvdQxComposerLayoutSyncV780(reason = 'interaction'): void {
+  guard(() => layout()?.sync?.(reason))
+}
+
+/** Focuses the box where it stands: the browser would scroll it into view. */
+export function focusComposer(): void {
+  if (!kvdQxComposerReallyFocusedV780()) page.inp?.focus({ preventScroll: true })
+}
+
+let sendLeaseUntil = 0
+
+/** For each press on the send button: with something to send the box keeps the focus. */
+export function kvdQxArmSendComposerFocusLeaseV797(press: Event): void {
+  if (!kvdQxComposerFocusActiveV780()) return
+  const ready = kvdQxComposerHasSendPayloadV671()
+  sendLeaseUntil = ready ? now() + sendLeaseMs : 0
+  if (ready) press.preventDefault()
+}
+
+export const kvdQxSendComposerFocusLeaseActiveV797 = (): boolean =>
+  kvdQxIsMobileComposerSurfaceV780() && now() < sendLeaseUntil
+
+/** Answers whether the box has the focus. */
+export function kvdQxRestoreSendComposerFocusV797(reason = 'send-focus'): boolean {
+  if (!kvdQxComposerFocusActiveV780() && !kvdQxSendComposerFocusLeaseActiveV797()) return false
+  focusComposer()
+  kvdQxComposerLayoutSyncV780(reason)
+  return kvdQxComposerReallyFocusedV780()
+}
+
+/** What the message menu and the taps on it hold on to. */
+export const keyboardHold = {
+  /** The open message menu keeps the keyboard. */
+  kvdQxMsgOverlayKeepKeyboardV598: false,
+  /** End of the reaction lease in ms, 0 for none. */
+  reactionLeaseUntil: 0,
+  selection: null as Range | null,
+}
+
+/** The app holds the keyboard itself. */
+export const kvdQxReactionAndroidOwnerV793 = (): boolean => guard(() => layout()?.isNativeAndroid?.()) === true
+
+export function kvdQxArmReactionKeyboardLeaseV793(): void {
+  if (!kvdQxReactionAndroidOwnerV793()) return
+  kvdQxSaveComposerSelectionForReactionV356()
+  keyboardHold.reactionLeaseUntil = now() + reactionLeaseMs
+}
+
+export const kvdQxReactionKeyboardLeaseActiveV793 = (): boolean =>
+  kvdQxReactionAndroidOwnerV793() &&
+  (kvdQxComposerReallyFocusedV780() ||
+    now() < keyboardHold.reactionLeaseUntil ||
+    keyboardHold.kvdQxMsgOverlayKeepKeyboardV598)
+
+export function kvdQxSaveComposerSelectionForReactionV356(): void {
+  keyboardHold.selection = null
+  const selection = getSelection()
+  if (!selection?.rangeCount || !kvdQxComposerLayoutActiveV780()) return
+  const range = selection.getRangeAt(0)
+  if (page.inp?.contains(range.commonAncestorContainer)) keyboardHold.selection = range.cloneRange()
+}
+
+/** Brings box and selection back; never forces the focus where the app holds the keyboard. */
+export function kvdQxRestoreComposerSelectionForReactionV356(reason = 'reaction-focus-restore'): boolean {
+  if (!page.inp || !chat.current || inHomeMode()) return false
+  const appOwns = kvdQxReactionAndroidOwnerV793()
+  if (appOwns && !kvdQxComposerReallyFocusedV780()) return false
+  focusComposer()
+  const range = keyboardHold.selection
+  if (range && page.inp.contains(range.commonAncestorContainer)) {
+    getSelection()?.removeAllRanges()
+    getSelection()?.addRange(range)
+  }
+  if (!appOwns) kvdQxComposerLayoutSyncV780(reason)
+  return kvdQxComposerReallyFocusedV780()
+}

@@ -1,0 +1,172 @@
+/**
+ * Sends what the queue holds: one message at a time, in the order of writing. The answer decides whether an item is
+ * done, refused, or waits for another attempt; the server stores a message once however often it arrives.
+ */
+import { guard, guardAsync } from '../core/guard.ts'
+import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../core/network.ts'
+import { kvdQxHomeStateChangedV770 } from '../core/state-refresh.ts'
+import { num } from '../core/text.ts'
+import { takeOverSend } from './confirmed-sends.ts'
+import { qxClearDraftFor } from './drafts.ts'
+import { kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
+import {
+  changeQueueItem,
+  kvdQxOfflineQueueLoad,
+  kvdQxOfflineQueueSave,
+  kvdQxOfflineRemoveByNonce,
+  nonceOf,
+  ownQueue,
+  putBackLostItems,
+  type OfflineQueueItem,
+} from './send-queue.ts'
+import { tellOfRefusal } from './send-refusals.ts'
+import { sendFileItem, sendTextItem, serverTroubles, verdictOf, type SendAnswer } from './send-request.ts'
+
+const offlineWaitMs = 5000
+const uncertainWaitMs = 2800
+const longestWaitMs = 60_000
+
+let timer = 0
+let dueAt = 0
+let busy = false
+let askedAgain = false
+
+/** Starts a pass after the delay; one that is due earlier stays. */
+export function kvdQxScheduleOfflineFlush(delay: number): void {
+  const wait = Math.max(0, delay)
+  const due = Date.now() + wait
+  if (busy) askedAgain = true
+  if (busy || (timer && dueAt <= due)) return
+  clearTimeout(timer)
+  dueAt = due
+  timer = window.setTimeout(() => {
+    timer = 0
+    void flush()
+  }, wait)
+}
+
+async function flush(): Promise<void> {
+  if (busy || !kvdQxMayRecoverWhileHiddenV621()) return
+  const queue = ownQueue()
+  if (!queue.length) return
+  if (!nextDue(queue)) {
+    if (!kvdQxIsDefinitelyOfflineV537()) kvdQxScheduleOfflineFlush(Math.max(500, nearestWait(queue)))
+    return
+  }
+  busy = true
+  askedAgain = false
+  await guardAsync(sendAllDue)
+  busy = false
+  const left = ownQueue()
+  if (left.length) kvdQxScheduleOfflineFlush(askedAgain ? 0 : Math.max(700, nearestWait(left)))
+}
+
+async function sendAllDue(): Promise<void> {
+  const tried = new Set<string>()
+  let goOn = true
+  while (goOn) goOn = await aloneAmongTabs((withFiles) => sendNext(tried, withFiles))
+}
+
+const lockName = 'kvd-chat-send-queue'
+const longestTextRequestMs = 20_000
+
+/**
+ * One tab sends at a time. A tab that the phone has put to sleep may hold the lock for good: texts then go out all
+ * the same, while files, whose upload can take minutes, wait for it.
+ */
+async function aloneAmongTabs(step: (withFiles: boolean) => Promise<boolean>): Promise<boolean> {
+  if (!navigator.locks) return step(true)
+  const signal = AbortSignal.timeout(longestTextRequestMs)
+  // Without the right to locks (a browser that stores nothing) it goes on as without locks.
+  return navigator.locks.request(lockName, { signal }, () => step(true)).catch(() => step(!signal.aborted))
+}
+
+/** Sends the first item that is due. Answers whether the next one may follow. */
+async function sendNext(tried: Set<string>, withFiles: boolean): Promise<boolean> {
+  putBackLostItems()
+  const item = nextDue(ownQueue(), tried, withFiles)
+  if (!item) return false
+  tried.add(nonceOf(item))
+  const unread: SendAnswer = { ok: false, err: 'network' }
+  const answer = await guardAsync(() => (item.kind === 'media' ? sendFileItem(item) : sendTextItem(item)), unread)
+  return guard(() => settle(item, answer), false)
+}
+
+/** How often the server has been of no help with an item; after a few times it holds the others back no longer. */
+const troubles = new Map<string, number>()
+const troublesThatHoldBack = 5
+
+/** The oldest item that may go now. What waits for its next attempt holds back what was written after it there. */
+function nextDue(
+  queue: readonly OfflineQueueItem[],
+  tried: ReadonlySet<string> = new Set(),
+  withFiles = true,
+): OfflineQueueItem | undefined {
+  const now = Date.now()
+  const heldBack = new Set<number>()
+  const inOrder = [...queue].sort((one, other) => one.created_at - other.created_at)
+  return inOrder.find((item) => {
+    const nonce = nonceOf(item)
+    if (num(item.next_retry_at) > now) {
+      if ((troubles.get(nonce) ?? 0) <= troublesThatHoldBack) heldBack.add(item.conversation_id)
+      return false
+    }
+    return !tried.has(nonce) && !heldBack.has(item.conversation_id) && (withFiles || item.kind !== 'media')
+  })
+}
+
+/** Acts on an answer. Answers whether the pass may go on: not against a network that fails. */
+function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
+  const nonce = nonceOf(item)
+  const verdict = verdictOf(answer)
+  if (verdict === 'offline') {
+    kvdQxOfflineMarkRetry(nonce, answer.err, offlineWaitMs)
+    kvdQxNetMark(false)
+    return false
+  }
+  if (verdict === 'uncertain') {
+    troubles.set(nonce, (troubles.get(nonce) ?? 0) + 1)
+    kvdQxOfflineMarkRetry(nonce, answer.err || 'delivery_unknown', uncertainWaitMs)
+    return false
+  }
+  troubles.delete(nonce)
+  kvdQxOfflineRemoveByNonce(nonce, verdict === 'sent')
+  if (verdict === 'sent') {
+    takeOverSend(answer, item.conversation_id, nonce)
+    qxClearDraftFor(item.conversation_id, item.body)
+    kvdQxHomeStateChangedV770(80)
+  } else {
+    kvdQxOfflineRemoveRenderedRowV772(nonce)
+    tellOfRefusal(answer, item)
+  }
+  return true
+}
+
+/** Has an item wait for its next attempt, longer each time. Answers the wait in ms, 0 when it is not queued. */
+export function kvdQxOfflineMarkRetry(nonce: string, code = '', baseMs = 2500): number {
+  const queued = kvdQxOfflineQueueLoad().find((item) => nonceOf(item) === nonce)
+  if (!queued) return 0
+  const attempt = Math.max(0, num(queued.retry_count)) + 1
+  const grown = Math.round(Math.max(1200, baseMs) * 1.75 ** Math.min(6, attempt - 1))
+  // A random part keeps many devices from coming back at the same moment.
+  const wait = Math.min(longestWaitMs, grown) + Math.floor(Math.random() * 500)
+  const err = (code || 'válasz ellenőrzése').slice(0, 80)
+  changeQueueItem(nonce, { retry_count: attempt, next_retry_at: Date.now() + wait, err })
+  return wait
+}
+
+/** Time until the first waiting item is due, in ms; 0 when none waits. */
+function nearestWait(items: readonly OfflineQueueItem[]): number {
+  const now = Date.now()
+  const waits = items.map((item) => num(item.next_retry_at) - now).filter((wait) => wait > 0)
+  return waits.length ? Math.min(...waits) : 0
+}
+
+/** The server has answered something: what waits for the network need not wait any longer. */
+export function releaseQueueWaits(): void {
+  const queue = kvdQxOfflineQueueLoad()
+  const waitsForNetwork = (item: OfflineQueueItem) => item.next_retry_at && !serverTroubles.includes(item.err ?? '')
+  if (!queue.some(waitsForNetwork)) return
+  const dueNow = { next_retry_at: 0, retry_count: 0, sending: 0 }
+  kvdQxOfflineQueueSave(queue.map((item) => (waitsForNetwork(item) ? { ...item, ...dueNow } : item)))
+}

@@ -1,0 +1,113 @@
+/**
+ * Shows queued messages in the open conversation: each item is a row until the server's copy takes its place, and a
+ * row without an item goes.
+ */
+import { chat } from '../core/chat.ts'
+import { guard, guardAsync } from '../core/guard.ts'
+import { page } from '../core/page.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
+import { forceLogBottom, kvdQxClearManualBottomHold } from '../message-view/log-scroll.ts'
+import { addMessages } from '../message-view/message-row.ts'
+import { findRow, messageRows, type MessageRow } from '../message-view/row-lookup.ts'
+import { kvdQxOfflineMediaGet } from './media-files.ts'
+import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
+import { nonceOf, ownQueue, storeQueueItem, type OfflineQueueItem } from './send-queue.ts'
+
+/** Stores an item and shows it; undefined when it is incomplete or the device refuses it. */
+export function kvdQxOfflineQueueAdd(fields: Partial<OfflineQueueItem>): OfflineQueueItem | undefined {
+  const item = storeQueueItem(fields)
+  if (item) kvdQxOfflinePaintBubble(item)
+  return item
+}
+
+/** Draws an item's row and scrolls to it. */
+export function kvdQxOfflinePaintBubble(item: OfflineQueueItem): MessageRow | null {
+  if (!page.log || item.conversation_id !== chat.current) return null
+  const [row] = paint([item])
+  kvdQxClearManualBottomHold()
+  forceLogBottom(true, true)
+  return row ?? null
+}
+
+/** Draws items of the open conversation, or draws them anew. */
+function paint(items: readonly OfflineQueueItem[]): MessageRow[] {
+  dropNotice()
+  const previews = items.map(previewOf)
+  const messages = items.map((item, at) => kvdQxOfflineMsgFromQueue({ ...item, local_url: previews[at] }))
+  const rows = guard(() => addMessages(messages), [])
+  for (const [at, row] of rows.entries()) {
+    if (previews[at]) row.dataset.blobUrl = previews[at]
+    else if (items[at]!.kind === 'media') void showStoredFile(items[at]!)
+  }
+  return rows
+}
+
+/** The address under which the file can be seen already. */
+const previewOf = (item: OfflineQueueItem): string =>
+  item.kind === 'media' ? item.local_url || rowOfNonce(nonceOf(item))?.dataset.blobUrl || '' : ''
+
+/** The text that fills an empty conversation makes way for its first message. */
+function dropNotice(): void {
+  const notice = page.log.firstElementChild?.classList.contains('kvdQxThreadNotice')
+  if (notice && !messageRows().length) page.log.replaceChildren()
+}
+
+/** Previews that are being read, by nonce. */
+const reading = new Set<string>()
+
+async function showStoredFile(item: OfflineQueueItem): Promise<void> {
+  const nonce = nonceOf(item)
+  if (reading.has(nonce)) return
+  reading.add(nonce)
+  const file = await guardAsync(() => kvdQxOfflineMediaGet(item.file_key ?? ''))
+  reading.delete(nonce)
+  const stillWaits = rowOfNonce(nonce)?.dataset.offlinePending === '1'
+  if (file && stillWaits) paint([{ ...item, local_url: URL.createObjectURL(file) }])
+}
+
+const rowOfNonce = (nonce: string): MessageRow | null => findRow((row) => row.dataset.clientNonce === nonce)
+
+/** Shows what waits in a conversation. Answers how many items. */
+export function kvdQxRenderOfflineQueueForConversation(
+  conversationId = chat.current,
+  { noScroll = false }: { noScroll?: boolean } = {},
+): number {
+  if (!conversationId || !page.log) return 0
+  const items = ownQueue().filter((item) => item.conversation_id === conversationId)
+  removeOrphans(conversationId, new Set(items.map(nonceOf)))
+  if (!items.length) return 0
+  const stay = noScroll || (kvdQxIsDefinitelyOfflineV537() && messageRows().length > 0)
+  const top = stay ? page.log.scrollTop : 0
+  paint(items)
+  if (!stay) forceLogBottom(false, true)
+  else if (page.log.scrollTop !== top) page.log.scrollTop = top
+  return items.length
+}
+
+/** Rows whose item has gone: sent or dropped by another tab. */
+function removeOrphans(conversationId: number, waiting: ReadonlySet<string>): void {
+  for (const row of page.log.querySelectorAll<MessageRow>('.kvdQxOfflinePending, .kvdQxOfflineFailed')) {
+    const { cid, clientNonce } = row.dataset
+    if (!clientNonce || waiting.has(clientNonce) || (cid && Number(cid) !== conversationId)) continue
+    removeRow(row)
+  }
+}
+
+/** Takes an item's row away. False when there is none. */
+export function kvdQxOfflineRemoveRenderedRowV772(nonce: string): boolean {
+  const row = nonce ? rowOfNonce(nonce) : null
+  if (row) removeRow(row)
+  return row !== null
+}
+
+function removeRow(row: MessageRow): void {
+  dropPreviews(row)
+  row.remove()
+}
+
+/** A preview holds its file in memory until it is given up. */
+export function dropPreviews(row: MessageRow): void {
+  const sources = [...row.querySelectorAll('[src^="blob:"]')].map((element) => element.getAttribute('src')!)
+  for (const address of new Set([row.dataset.blobUrl, ...sources])) if (address) URL.revokeObjectURL(address)
+  delete row.dataset.blobUrl
+}

@@ -1,0 +1,85 @@
+/**
+ * The composer's one send action. A text goes to the device first: the queue has it before the box is emptied, its
+ * row stands in the same frame, and the queue's pass sends it. Only when the device refuses to store it does it go to
+ * the server from here.
+ */
+import { ask } from '../core/ask.ts'
+import { chat } from '../core/chat.ts'
+import { kvdQxThreadIsBlocked } from '../core/conversations.ts'
+import { kvdQxCanWrite } from '../core/friend-gate.ts'
+import { guard } from '../core/guard.ts'
+import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537 } from '../core/network.ts'
+import { kvdQxHomeStateChangedV770 } from '../core/state-refresh.ts'
+import { forceLogBottom, kvdQxClearManualBottomHold } from '../message-view/log-scroll.ts'
+import { addMsg } from '../message-view/message-row.ts'
+import { textNonce } from './client-nonce.ts'
+import { kvdQxComposerHardClear, kvdQxMarkNonGiftSendV1, sendIntent } from './composer-guards.ts'
+import { takeOverSend } from './confirmed-sends.ts'
+import {
+  kvdQxComposerFocusActiveV780,
+  kvdQxRestoreSendComposerFocusV797,
+  kvdQxSendComposerFocusLeaseActiveV797,
+} from './keyboard.ts'
+import { kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from './queue-flush.ts'
+import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
+import { kvdQxOfflineQueueAdd, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
+import { kvdQxComposerText } from './rich-input.ts'
+import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
+import { completeItem, nonceOf, type OfflineQueueItem } from './send-queue.ts'
+import { tellOfRefusal } from './send-refusals.ts'
+import { sendTextItem, verdictOf } from './send-request.ts'
+import { kvdQxChatSoundsV1 } from './sound-cues.ts'
+import type { SoundIntent } from './sounds.ts'
+import { stopTypingNow } from './typing-signal.ts'
+
+/** Sends the text in the box. */
+export async function sendMsg(): Promise<void> {
+  const revision = sendIntent.kvdQxComposerInputRevisionV1
+  const body = kvdQxComposerText()
+  if (!chat.current || !kvdQxComposerHasSendPayloadV671()) return
+  const keepsKeyboard = kvdQxComposerFocusActiveV780() || kvdQxSendComposerFocusLeaseActiveV797()
+  if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-start')
+  if (cannotSend()) return
+  kvdQxMarkNonGiftSendV1(chat.current)
+  stopTypingNow()
+  const cue = kvdQxChatSoundsV1.intent()
+  const item = completeItem({ body, reply_to: chat.replyTo, client_nonce: textNonce() })
+  const stored = kvdQxOfflineQueueAdd(item)
+  kvdQxComposerHardClear(item.conversation_id, body, revision)
+  chat.replyTo = 0
+  if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-clear')
+  if (!stored) return sendDirectly(item, cue)
+  kvdQxChatSoundsV1.sent(cue)
+  kvdQxScheduleOfflineFlush(0)
+  kvdQxScheduleConnectivityProbeV537(180)
+}
+
+/** Says so when the open conversation takes no messages. */
+function cannotSend(): boolean {
+  if (!kvdQxThreadIsBlocked(chat.currentConv) && kvdQxCanWrite(chat.currentConv)) return false
+  ask.kvdQxEnsureBlockedNotice()
+  navigator.vibrate?.(18)
+  return true
+}
+
+/** The device has no room for the text: only the server can keep it. */
+async function sendDirectly(item: OfflineQueueItem, cue: SoundIntent): Promise<void> {
+  guard(() => addMsg({ ...kvdQxOfflineMsgFromQueue(item), _offline_pending: 0 }))
+  kvdQxClearManualBottomHold()
+  forceLogBottom(true, true)
+  const answer = await sendTextItem(item)
+  const verdict = verdictOf(answer)
+  if (verdict === 'sent') {
+    kvdQxChatSoundsV1.sent(cue)
+    const named = takeOverSend(answer, item.conversation_id, nonceOf(item), true)
+    if (!named && item.conversation_id === chat.current) await ask.loadMessages(true, false)
+    kvdQxHomeStateChangedV770(30)
+  } else if (verdict !== 'refused' && kvdQxOfflineQueueAdd(item)) {
+    kvdQxChatSoundsV1.sent(cue)
+    if (verdict === 'offline') kvdQxNetMark(false)
+    else kvdQxScheduleOfflineFlush(kvdQxOfflineMarkRetry(nonceOf(item), answer.err || 'delivery_unknown', 2800))
+  } else {
+    kvdQxOfflineRemoveRenderedRowV772(nonceOf(item))
+    tellOfRefusal(answer, item)
+  }
+}

@@ -1,0 +1,53 @@
+/**
+ * On a desktop the attach buttons fold away while the member writes; a toggle unfolds them. The style sheet does the
+ * folding, by the classes that are written here.
+ */
+import { chat } from '../core/chat.ts'
+import { remember } from '../core/device-store.ts'
+import { inHomeMode, page } from '../core/page.ts'
+import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
+import { focusComposer } from './keyboard.ts'
+
+const openClass = 'kvdKeyboardToolsOpen'
+
+const toolsOpen = (): boolean => page.panel.classList.contains(openClass)
+
+function openTools(open: boolean): void {
+  page.panel.classList.toggle(openClass, open)
+  remember('kvdPelorixKeyboardToolsOpen', open ? '1' : '0')
+}
+
+/** Whether the box is being written in, and with it the tools: they close when the writing ends. */
+export function kvdQxSyncComposerFaceState(): void {
+  if (!page.inp) return
+  const desktop = kvdQxIsDesktopWebComposer()
+  const writing = desktop && Boolean(chat.current) && !inHomeMode() && document.activeElement === page.inp
+  page.panel.classList.toggle('kvdComposerWriting', writing)
+  if (desktop && !writing && toolsOpen()) openTools(false)
+  const toggle = page.keyboardToolsToggle
+  if (!toggle) return
+  toggle.ariaExpanded = String(toolsOpen())
+  toggle.title = toolsOpen() ? 'Menük elrejtése' : 'Menük előhúzása'
+}
+
+export function kvdQxCollapseComposerToolsForTyping(): void {
+  if (!kvdQxIsDesktopWebComposer()) return
+  if (toolsOpen()) openTools(false)
+  kvdQxSyncComposerFaceState()
+}
+
+export function installToolsPanel(): void {
+  const toggle = page.keyboardToolsToggle
+  if (!toggle) return
+  toggle.ariaExpanded = 'false'
+  // The box keeps the focus.
+  toggle.addEventListener('pointerdown', (press) => kvdQxIsDesktopWebComposer() && press.preventDefault())
+  toggle.addEventListener('click', (click) => {
+    if (!kvdQxIsDesktopWebComposer()) return
+    click.preventDefault()
+    click.stopPropagation()
+    openTools(!toolsOpen())
+    kvdQxSyncComposerFaceState()
+    focusComposer()
+  })
+}

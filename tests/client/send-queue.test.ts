@@ -1,0 +1,307 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { connect, type Ask } from '../../src/core/ask.ts'
+import { chat } from '../../src/core/chat.ts'
+import { kvdQxNetMark } from '../../src/core/network.ts'
+import { page } from '../../src/core/page.ts'
+import { followSends } from '../../src/composer/confirmed-sends.ts'
+import { kvdQxOfflineMediaGet, kvdQxOfflineMediaPut } from '../../src/composer/media-files.ts'
+import { kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from '../../src/composer/queue-flush.ts'
+import { installSendQueue } from '../../src/composer/queue-wakeups.ts'
+import { kvdQxOfflineQueueMediaFile, kvdQxScheduleOfflineMediaGc } from '../../src/composer/queued-media.ts'
+import { kvdQxOfflineReconcileConfirmedMessages } from '../../src/composer/queued-messages.ts'
+import { kvdQxOfflineQueueAdd, kvdQxRenderOfflineQueueForConversation } from '../../src/composer/queued-rows.ts'
+import { composerInput } from '../../src/composer/rich-input.ts'
+import {
+  KVD_QXCHAT_OFFLINE_QUEUE_KEY,
+  kvdQxOfflineQueueLoad,
+  kvdQxOfflineRemoveByNonce,
+  putBackLostItems,
+  type OfflineQueueItem,
+} from '../../src/composer/send-queue.ts'
+import { sendMsg } from '../../src/composer/send-text.ts'
+import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+
+const lockBar = vi.fn()
+const loadMessages = vi.fn()
+
+beforeAll(installSendQueue)
+
+beforeEach(() => {
+  startPage()
+  vi.clearAllMocks()
+  connect({ kvdQxEnsureBlockedNotice: lockBar, loadMessages } as unknown as Ask)
+  chat.state = sampleState({ conversations: [group(1, ['Bence']), group(2, ['Réka'])] })
+  open(1)
+  site.answer('send', stores)
+})
+
+/** What a case has left unsent must not turn up in the next one. */
+afterEach(putBackLostItems)
+
+function open(id: number): void {
+  chat.current = id
+  chat.currentConv = group(id, ['Bence'])
+  page.panel.classList.remove('home-mode')
+}
+
+let lastId = 1000
+
+/** A server that stores every message once for each nonce. */
+const stores = ({ body }: SentRequest) => ({
+  ok: true,
+  message: message(++lastId, {
+    conversation_id: Number(body.conversation_id),
+    sender: 'Anna',
+    body: String(body.body),
+    client_nonce: String(body.client_nonce),
+    source_device: String(body.source_device),
+    reply_to: Number(body.reply_to),
+    created_at: now(),
+  }),
+})
+
+async function send(text: string): Promise<void> {
+  composerInput()!.value = text
+  await sendMsg()
+}
+
+const waiting = () => kvdQxOfflineQueueLoad().map((item) => item.body)
+const sentTexts = () => site.asked('send').map(({ body }) => body.body)
+const rows = () => [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')]
+const dialog = () => document.body.textContent
+
+const networkIsBack = () => kvdQxNetMark(true)
+
+describe('a queued text', () => {
+  test('goes out once, in its row, when the network is back, and those after it in their order', async () => {
+    site.answer('send', new Error('no network'))
+    await send('egy')
+    await vi.waitFor(() => expect(sentTexts()).toEqual(['egy']))
+    await send('kettő')
+    await send('három')
+    expect(rows().map((row) => row.dataset.offlinePending)).toEqual(['1', '1', '1'])
+    const [first] = rows()
+    site.answer('send', stores)
+    site.requests = []
+    networkIsBack()
+    await vi.waitFor(() => expect(waiting()).toEqual([]), 5000)
+    expect(sentTexts()).toEqual(['egy', 'kettő', 'három'])
+    expect(rows().map((row) => Number(row.dataset.mid) > 0)).toEqual([true, true, true])
+    expect(rows()[0]).toBe(first)
+  })
+
+  test('is kept while the trouble may pass, and holds back what was written after it there', async () => {
+    const troubles = [{ ok: false, err: 'db_busy' }, { ok: false, err: 'later', retry: 1 }, new Response('<html>')]
+    site.answer('send', () => troubles.shift() ?? { ok: false, err: 'server_error' })
+    await send('a')
+    await vi.waitFor(() => expect(kvdQxOfflineQueueLoad()[0]?.err).toBe('db_busy'))
+    site.requests = []
+    site.answer('send', stores)
+    await send('b')
+    open(2)
+    await send('máshova')
+    await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova']))
+    expect(waiting()).toEqual(['a', 'b'])
+    await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova', 'a', 'b']), 6000)
+  })
+
+  test('waits longer after each failure', () => {
+    const { client_nonce: nonce } = kvdQxOfflineQueueAdd({ body: 'a' })!
+    for (const least of [2800, 4900, 8575]) {
+      const wait = kvdQxOfflineMarkRetry(nonce, 'server_timeout', 2800)
+      expect(wait).toBeGreaterThanOrEqual(least)
+      expect(wait).toBeLessThan(least + 500)
+    }
+    expect(kvdQxOfflineMarkRetry('unknown')).toBe(0)
+  })
+
+  test('that is refused leaves with its row, and the member gets the text and the reason', async () => {
+    site.answer('send', ({ body }) =>
+      body.body === 'a' ? { ok: false, err: 'forbidden', detail: 'nem tag' } : { ok: false, err: 'blocked' },
+    )
+    await send('a')
+    composerInput()!.value = 'új'
+    await vi.waitFor(() => expect(dialog()).toContain('Nem ment el: nincs jogosultság — nem tag'))
+    expect([waiting(), rows().length, composerInput()!.value]).toEqual([[], 0, 'a\núj'])
+    await send('b')
+    await vi.waitFor(() => expect(lockBar).toHaveBeenCalled())
+    expect([waiting(), rows().length, chat.currentConv?.my_blocked_by_other]).toEqual([[], 0, 1])
+  })
+
+  test('that the device has no room for goes out at once, or comes back', async () => {
+    const setItem = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new DOMException('full', 'QuotaExceededError')
+    })
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    await send('a')
+    expect(sentTexts()).toEqual(['a'])
+    expect(rows().map((row) => Number(row.dataset.mid) > 0)).toEqual([true])
+    site.answer('send', new Error('no network'))
+    await send('b')
+    expect([rows().length, composerInput()!.value]).toEqual([1, 'b'])
+    expect(dialog()).toContain('Nem ment el: ')
+    setItem.mockRestore()
+    vi.restoreAllMocks()
+  })
+
+  test('tells the rooms above when the server has it', async () => {
+    const follower = { stored: vi.fn(), shown: vi.fn(), previewFollows: vi.fn() }
+    followSends(follower)
+    chat.lastId = 55
+    site.answer('send', (request) => ({ ...stores(request), link_preview_pending: 1 }))
+    await send('a')
+    await vi.waitFor(() => expect(follower.previewFollows).toHaveBeenCalledWith(1, lastId))
+    expect(follower.shown).toHaveBeenCalledWith(1, 55)
+    expect(chat.msgStore.get(String(lastId))?.body).toBe('a')
+  })
+})
+
+describe('two tabs', () => {
+  test('never send at the same moment', async () => {
+    let release = () => {}
+    const otherTab = new Promise<void>((done) => (release = done))
+    const held = navigator.locks.request('kvd-chat-send-queue', () => otherTab)
+    await send('a')
+    const nonce = kvdQxOfflineQueueLoad()[0]!.client_nonce
+    await vi.waitFor(async () => expect((await navigator.locks.query()).pending).toHaveLength(1))
+    expect(sentTexts()).toEqual([])
+    // The other tab has sent it in the meantime.
+    kvdQxOfflineRemoveByNonce(nonce, true)
+    release()
+    await held
+    await send('b')
+    await vi.waitFor(() => expect(waiting()).toEqual([]))
+    expect(sentTexts()).toEqual(['b'])
+  })
+
+  test('can undo what the other has just stored: it is put back', async () => {
+    await send('a')
+    localStorage.setItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY, '[]')
+    await send('b')
+    await vi.waitFor(() => expect(sentTexts()).toEqual(['a', 'b']))
+  })
+
+  test('that show the same conversation both lose the row of a dropped item', () => {
+    kvdQxOfflineQueueAdd({ body: 'a' })
+    localStorage.removeItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY)
+    expect(rows()).toHaveLength(1)
+    expect(kvdQxRenderOfflineQueueForConversation()).toBe(0)
+    expect(rows()).toHaveLength(0)
+  })
+})
+
+describe('the stored queue', () => {
+  const item = (fields: Partial<OfflineQueueItem>) => ({
+    kind: 'text',
+    conversation_id: 1,
+    body: 'a',
+    created_at: now(),
+    sender: 'Anna',
+    client_nonce: 'c1',
+    ...fields,
+  })
+  const load = (...items: unknown[]) => {
+    localStorage.setItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY, JSON.stringify(items))
+    return kvdQxOfflineQueueLoad().length
+  }
+
+  test.each([
+    ['a good text', {}, 1],
+    ['no conversation', { conversation_id: 0 }, 0],
+    ['a nonce that is none', { client_nonce: 'a b' }, 0],
+    ['an empty text', { body: ' ' }, 0],
+    ['a file without its key', { kind: 'media' as const, file_name: 'a.jpg' }, 0],
+    ['one given up', { failed: 1 }, 0],
+    ['older than a week', { created_at: now() - 7 * 86_400 - 1 }, 0],
+    ['from the future', { created_at: now() + 360 }, 0],
+  ])('keeps what can be sent: %s', (_name, fields, kept) => {
+    expect(load(item(fields))).toBe(kept)
+    expect(JSON.parse(localStorage.getItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY)!)).toHaveLength(kept)
+  })
+
+  test('reads as empty when it is broken', () => {
+    localStorage.setItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY, '{"a":')
+    expect(kvdQxOfflineQueueLoad()).toEqual([])
+    expect(load(null, 5, 'x')).toBe(0)
+  })
+
+  test("leaves another member's messages for that member", async () => {
+    load(item({ sender: 'Bence', client_nonce: 'c2' }), item({ client_nonce: 'c3' }))
+    expect(kvdQxRenderOfflineQueueForConversation()).toBe(1)
+    kvdQxScheduleOfflineFlush(0)
+    await vi.waitFor(() => expect(kvdQxOfflineQueueLoad().map((left) => left.sender)).toEqual(['Bence']))
+    expect(site.asked('send')).toHaveLength(1)
+  })
+
+  test('drops what a message from the server confirms, and never sends it', async () => {
+    const picture = { kind: 'media' as const, file_key: 'k', file_name: 'IMG.JPG', file_size: 77, client_nonce: 'm1' }
+    load(item({ client_nonce: 'c4' }), item(picture), item({ client_nonce: 'c5', body: 'marad' }))
+    const photo = { sender: 'Anna', file_url: 'x.jpg', file_mime: 'image/jpeg', file_size: 77, created_at: now() - 500 }
+    const confirmed = kvdQxOfflineReconcileConfirmedMessages([message(5, { client_nonce: 'c4' }), message(6, photo)])
+    expect([confirmed, waiting()]).toEqual([2, ['marad']])
+    expect(load(item({ client_nonce: 'c4' })), 'not even when it turns up again').toBe(0)
+  })
+})
+
+describe('a queued file', () => {
+  const file = () => new File(['hang'], 'hangüzenet.webm', { type: 'audio/webm' })
+
+  test('is stored, shown, and sent with all that belongs to it', async () => {
+    const voice = Object.assign(file(), { _kvdVoiceDuration: 2.6 })
+    const item = await kvdQxOfflineQueueMediaFile(voice, 1, 7, '', 'media_batch_a_0')
+    expect(item).toMatchObject({ file_key: 'media_media_batch_a_0', file_size: 4, audio_duration: 2.6 })
+    expect(rows()[0]?.dataset.blobUrl).toMatch(/^blob:/)
+    site.answer('send', { ok: false, err: 'session_expired' })
+    kvdQxScheduleOfflineFlush(0)
+    await vi.waitFor(() => expect(kvdQxOfflineQueueLoad()[0]?.err).toBe('session_expired'))
+    site.answer('send', stores)
+    networkIsBack()
+    await vi.waitFor(() => expect(waiting()).toEqual([]))
+    const { body } = site.asked('send')[1]!
+    expect(body).toMatchObject({
+      conversation_id: '1',
+      reply_to: '7',
+      audio_duration: '3',
+      client_nonce: 'media_batch_a_0',
+    })
+    expect(await (body.file as File).text()).toBe('hang')
+    await vi.waitFor(async () => expect(await kvdQxOfflineMediaGet(item!.file_key!)).toBeUndefined())
+  })
+
+  test('is shown again after a restart', async () => {
+    site.answer('send', { ok: false, err: 'db_busy' })
+    await kvdQxOfflineMediaPut('media_x', file())
+    const record = {
+      kind: 'media',
+      conversation_id: 1,
+      created_at: now(),
+      sender: 'Anna',
+      client_nonce: 'x',
+      body: '',
+      file_key: 'media_x',
+    }
+    localStorage.setItem(
+      KVD_QXCHAT_OFFLINE_QUEUE_KEY,
+      JSON.stringify([{ ...record, file_name: 'a.webm', file_mime: 'audio/webm' }]),
+    )
+    kvdQxRenderOfflineQueueForConversation()
+    await vi.waitFor(() => expect(rows()[0]?.dataset.blobUrl).toMatch(/^blob:/))
+  })
+
+  test('that the device has lost is reported and dropped, not sent', async () => {
+    kvdQxOfflineQueueAdd({ kind: 'media', file_key: 'nowhere', file_name: 'a.jpg', client_nonce: 'y' })
+    kvdQxScheduleOfflineFlush(0)
+    await vi.waitFor(() => expect(dialog()).toContain('Fájl küldés hiba: '))
+    expect([waiting(), rows().length, site.asked('send').length]).toEqual([[], 0, 0])
+  })
+
+  test('is cleaned up only when nothing needs it any more', async () => {
+    vi.spyOn(Date, 'now').mockReturnValueOnce(1).mockReturnValueOnce(1)
+    await kvdQxOfflineMediaPut('media_old', file())
+    vi.restoreAllMocks()
+    await kvdQxOfflineMediaPut('media_new', file())
+    kvdQxScheduleOfflineMediaGc(0, true)
+    await vi.waitFor(async () => expect(await kvdQxOfflineMediaGet('media_old')).toBeUndefined())
+    expect(await kvdQxOfflineMediaGet('media_new')).toBeDefined()
+  })
+})
