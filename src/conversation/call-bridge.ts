@@ -1,0 +1,47 @@
+/** What the page's call module may know of the open conversation. It reads; it changes nothing. */
+import { chat, me } from '../core/chat.ts'
+import { convTitle, isWebNotifyConversation } from '../core/conversations.ts'
+import { guard } from '../core/guard.ts'
+import { aliasName, displayName, entryOf, same } from '../core/names.ts'
+import { publish } from '../core/page.ts'
+import { trimmed } from '../core/text.ts'
+
+const nobody = 'Másik fél'
+
+const peer = (): string => trimmed(chat.currentConv?.members?.find((name) => !same(trimmed(name), trimmed(me()))))
+
+function getPeerName(): string {
+  const conversation = chat.currentConv
+  if (!conversation) return nobody
+  const name = peer()
+  return (name ? displayName(name) : convTitle(conversation) || trimmed(conversation.name)) || nobody
+}
+
+const getPeerActualName = (fallback?: string): string => peer() || trimmed(fallback)
+
+function getAvatarUrl(name: string): string {
+  for (const known of new Set([trimmed(name), aliasName(name)])) {
+    const profile = entryOf(chat.state?.profiles, known)
+    const address = [profile?.avatar, profile?.avatar_url, profile?.photo].map(trimmed).find(Boolean)
+    if (address) return address
+  }
+  return ''
+}
+
+const bridge = {
+  getConvId: () => chat.current,
+  getPeerName: () => guard(getPeerName, nobody),
+  getConversationType: () => chat.currentConv?.type ?? '',
+  isGroupConversation: () =>
+    Boolean(chat.currentConv) && chat.currentConv?.type !== 'private' && !isWebNotifyConversation(chat.currentConv),
+  getConversationName: () => convTitle(chat.currentConv) || 'Csoport',
+  getConversationMembers: () => [...(chat.currentConv?.members ?? [])],
+  getMe: me,
+  getProfiles: () => chat.state?.profiles ?? {},
+  aliasName,
+  getPeerActualName,
+  getAvatarUrl,
+  getPeerAvatarUrl: (fallback?: string) => getAvatarUrl(getPeerActualName(fallback)) || getAvatarUrl(trimmed(fallback)),
+}
+
+export const installCallBridge = (): void => publish('KVDVoiceBridge', bridge)

@@ -1,0 +1,102 @@
+/**
+ * Locks the composer of a conversation that takes no messages, and says at the end of its log why. What stood in the
+ * box is kept as the conversation's draft and comes back when the lock goes.
+ */
+import { refreshComposer } from '../composer/composer-size.ts'
+import { qxRestoreDraftFor, qxSaveDraftFor } from '../composer/drafts.ts'
+import { composerInput, type ComposerInput } from '../composer/rich-input.ts'
+import { chat } from '../core/chat.ts'
+import { kvdQxThreadIsBlocked } from '../core/conversations.ts'
+import { kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
+import { page } from '../core/page.ts'
+import { build, html } from '../core/text.ts'
+import { forceLogBottom } from '../message-view/log-scroll.ts'
+
+const unavailable = 'Ez a felhasználó nem elérhető.'
+const readonly = 'Csak olvasás'
+const writable = 'Üzenet'
+
+const buttons = ['send', 'imageSendBtn', 'fileBtn', 'cameraBtn', 'micBtn', 'voiceRecBtn'] as const
+
+const openRecord = () => (chat.current ? chat.currentConv : null)
+
+/** One of the two has ended it. */
+export const kvdQxIsCurrentBlocked = (): boolean => kvdQxThreadIsBlocked(openRecord())
+
+export const kvdQxIsCurrentReadonly = (): boolean =>
+  openRecord() !== null && !kvdQxIsCurrentBlocked() && !kvdQxCanWrite(openRecord())
+
+export const kvdQxCannotSendCurrent = (): boolean => kvdQxIsCurrentBlocked() || kvdQxIsCurrentReadonly()
+
+/** Brings the composer in line with what the open conversation allows; safe to call at any time. */
+export function kvdQxSyncBlockedComposer(): void {
+  const isBlocked = kvdQxIsCurrentBlocked()
+  const isReadonly = kvdQxIsCurrentReadonly()
+  page.panel.classList.toggle('kvdQxChatUnavailable', isBlocked)
+  page.panel.classList.toggle('kvdQxChatReadonly', isReadonly)
+  for (const name of buttons) {
+    const button = page[name] as HTMLButtonElement | null
+    if (button && button.disabled !== (isBlocked || isReadonly)) button.disabled = isBlocked || isReadonly
+  }
+  const box = composerInput()
+  if (!box) return
+  if (isBlocked || isReadonly) lock(box, isBlocked ? unavailable : readonly)
+  else if (box.readOnly) unlock(box)
+}
+
+function lock(box: ComposerInput, placeholder: string): void {
+  if (!box.readOnly) {
+    qxSaveDraftFor(chat.current)
+    box.value = ''
+    box.readOnly = true
+    box.classList.add('is-chat-unavailable')
+    refreshComposer()
+  }
+  if (box.placeholder !== placeholder) box.placeholder = placeholder
+}
+
+function unlock(box: ComposerInput): void {
+  box.readOnly = false
+  box.classList.remove('is-chat-unavailable')
+  if ([unavailable, readonly].includes(box.placeholder)) box.placeholder = writable
+  qxRestoreDraftFor(chat.current)
+}
+
+interface Notice {
+  kind: 'blocked' | 'readonly'
+  classes: string
+  text: string
+}
+
+/** The lock and its notice, which stays the last thing in the log. */
+export function kvdQxEnsureBlockedNotice(): void {
+  kvdQxSyncBlockedComposer()
+  const wanted = noticeOfLock()
+  let stands = false
+  for (const notice of Array.from(page.log.getElementsByClassName('kvdQxBlockedUnavailableNotice'))) {
+    if (!stands && wanted && notice.textContent?.includes(wanted.text)) stands = true
+    else notice.remove()
+  }
+  if (!wanted || stands) return
+  page.log.append(noticeElement(wanted))
+  forceLogBottom()
+}
+
+function noticeOfLock(): Notice | undefined {
+  if (kvdQxIsCurrentBlocked()) return { kind: 'blocked', classes: 'is-blocked', text: unavailable }
+  if (!kvdQxIsCurrentReadonly()) return undefined
+  const text = kvdQxPrivateConnectionPending(chat.currentConv)
+    ? 'Offline módban a mentett üzenetek olvashatók.'
+    : 'Ebben a beszélgetésben csak olvasási jogod van.'
+  return { kind: 'readonly', classes: 'is-readonly', text }
+}
+
+function noticeElement({ kind, classes, text }: Notice): HTMLElement {
+  const notice = build(
+    html`<div class="kvdPelorixSystemNotice kvdQxBlockedUnavailableNotice">
+      <div class="kvdPelorixSystemPill ${classes}"><strong>Pelorix</strong> <span>${text}</span></div>
+    </div>`,
+  )
+  notice.setAttribute(`data-kvd-${kind}-notice`, '1')
+  return notice
+}

@@ -1,0 +1,195 @@
+/**
+ * What can be done with the open conversation: a small menu under its button in the header. It closes when something
+ * is chosen, when the log is scrolled and when the conversation is left; a press elsewhere reaches what it is meant for.
+ */
+import archive from '../../art/icons/archive.svg'
+import block from '../../art/icons/block.svg'
+import eyeOff from '../../art/icons/eye-off.svg'
+import eye from '../../art/icons/eye.svg'
+import nickname from '../../art/icons/nickname.svg'
+import trash from '../../art/icons/trash.svg'
+import { callBridge, type Bridge } from '../core/android-app.ts'
+import { chat } from '../core/chat.ts'
+import { convTitle, isWebNotifyConversation } from '../core/conversations.ts'
+import { kvdQxFlag } from '../core/flags.ts'
+import { icon } from '../core/icons.ts'
+import { page, pageGlobal, publish, setHidden } from '../core/page.ts'
+import type { Conversation } from '../core/records.ts'
+import { build, fill, html, type Markup } from '../core/text.ts'
+import { followLogScroll } from '../message-view/member-scroll.ts'
+import { kvdQxRunCurrentConversationListAction, type OwnSetting } from './list-actions.ts'
+import { removeConversation } from './removal.ts'
+import { renameCurrentChatHeader } from './rename.ts'
+
+interface Item {
+  action: string
+  icon: string
+  label: string
+  sub: string
+  /** An action that the member can't take back. */
+  isDanger?: boolean
+  run(conversation: Conversation, click: MouseEvent): unknown
+}
+
+/** In px; the viewport is the visible part of the page, which the keyboard shortens. */
+const widest = 344
+const narrowest = 286
+const edge = 10
+const belowButton = 8
+const leastHeight = 90
+
+let menu: HTMLElement | undefined
+let items: Item[] = []
+
+export function installHeaderMenu(): void {
+  page.headerMenuBtn?.addEventListener('click', kvdQxOpenHeaderThreadMenu)
+  followLogScroll({ begins: kvdQxCloseHeaderThreadMenu })
+  publish('kvdQxOpenHeaderThreadMenuV304', kvdQxOpenHeaderThreadMenu)
+  publish('kvdQxCloseHeaderThreadMenuV304', kvdQxCloseHeaderThreadMenu)
+  publish('kvdQxIsHeaderThreadMenuOpenV304', isOpen)
+}
+
+/** The website's own notices have nothing that could be done with them here. */
+export const kvdQxHeaderThreadMenuCanUse = (conversation: Conversation | null | undefined): boolean =>
+  Boolean(conversation?.id) && !isWebNotifyConversation(conversation)
+
+const isOpen = (): boolean => Boolean(menu?.isConnected) && !menu!.hidden
+
+export function kvdQxOpenHeaderThreadMenu(event?: Event): void {
+  event?.preventDefault()
+  event?.stopPropagation()
+  const conversation = chat.currentConv
+  if (!chat.current || !conversation || !kvdQxHeaderThreadMenuCanUse(conversation)) return
+  items = itemsFor(conversation)
+  if (!menu?.isConnected) document.body.append((menu = buildMenu()))
+  fill(menu.firstElementChild!, html`${items.map(itemHtml)}`)
+  setHidden(menu, false)
+  menu.classList.add('open')
+  page.headerMenuBtn?.setAttribute('aria-expanded', 'true')
+  place(menu.firstElementChild as HTMLElement)
+}
+
+export function kvdQxCloseHeaderThreadMenu(): void {
+  if (!isOpen()) return
+  setHidden(menu!, true)
+  menu!.classList.remove('open')
+  page.headerMenuBtn?.setAttribute('aria-expanded', 'false')
+}
+
+function buildMenu(): HTMLElement {
+  const element = build(
+    html`<div id="kvdQxHeaderThreadMenu" class="kvdQxHeaderThreadMenu">
+      <div class="kvdQxHeaderThreadMenuBox" role="menu" aria-label="Beszélgetés menü"></div>
+    </div>`,
+  )
+  element.addEventListener('click', choose)
+  return element
+}
+
+const itemHtml = ({ action, icon: drawing, label, sub, isDanger }: Item): Markup =>
+  html`<button
+    type="button"
+    class="kvdQxHeaderThreadMenuItem ${isDanger && 'is-danger'}"
+    data-header-thread-action="${action}"
+    role="menuitem"
+  >
+    <span class="kvdQxHeaderThreadMenuIcon" aria-hidden="true">${icon(drawing)}</span>
+    <span class="kvdQxHeaderThreadMenuText"
+      ><span class="kvdQxHeaderThreadMenuLabel">${label}</span
+      ><span class="kvdQxHeaderThreadMenuSub">${sub}</span></span
+    >
+  </button>`
+
+function choose(click: MouseEvent): void {
+  const pressed = (click.target as Element).closest<HTMLElement>('[data-header-thread-action]')
+  const item = items.find(({ action }) => action === pressed?.dataset.headerThreadAction)
+  if (!item) return
+  click.preventDefault()
+  click.stopPropagation()
+  if (chat.current && chat.currentConv) void item.run(chat.currentConv, click)
+}
+
+function itemsFor(conversation: Conversation): Item[] {
+  const isPrivate = conversation.type === 'private'
+  const receipts = kvdQxFlag(conversation.my_read_receipts, true) === 1
+  const { my_blocked: isBlocked, my_archived: isArchived } = conversation
+  const change = (setting: OwnSetting) => async () => {
+    await kvdQxRunCurrentConversationListAction(setting)
+    kvdQxCloseHeaderThreadMenu()
+  }
+  const all: (Item | false)[] = [
+    {
+      action: 'nickname',
+      icon: nickname,
+      label: 'Becenév beállítása',
+      sub: 'Fejlécnév ehhez a beszélgetéshez',
+      run: closing(renameCurrentChatHeader),
+    },
+    isPrivate &&
+      typeof appBridge()?.editBluetoothContact === 'function' && {
+        action: 'bluetooth_contact',
+        icon: nickname,
+        label: 'Autórádiós név',
+        sub: 'Névjegy társítása ehhez a beszélgetéshez',
+        run: kvdQxEditBluetoothContact,
+      },
+    isPrivate && {
+      action: 'block',
+      icon: block,
+      label: isBlocked ? 'Tiltás feloldása' : 'Tiltás',
+      sub: isBlocked ? 'Újra írhattok egymásnak' : 'Privát chat letiltása',
+      run: change('block'),
+    },
+    {
+      action: 'read_receipts',
+      icon: receipts ? eye : eyeOff,
+      label: 'Olvasási visszaigazolások',
+      sub: receipts ? 'Bekapcsolva' : 'Kikapcsolva',
+      run: change('read_receipts'),
+    },
+    {
+      action: 'archive',
+      icon: archive,
+      label: isArchived ? 'Archívból vissza' : 'Chat archiválása',
+      sub: isArchived ? 'Visszakerül a fő listába' : 'Eltűnik a fő listából',
+      run: change('archive'),
+    },
+    {
+      action: 'delete',
+      icon: trash,
+      label: 'Chat törlése',
+      sub: 'Csak megerősítés után',
+      isDanger: true,
+      run: closing(removeConversation),
+    },
+  ]
+  return all.filter((item) => item !== false)
+}
+
+const closing = (run: (conversation: Conversation) => unknown) => (conversation: Conversation) => {
+  kvdQxCloseHeaderThreadMenu()
+  return run(conversation)
+}
+
+const appBridge = (): Bridge | undefined => pageGlobal<Bridge>('PelorixNative')
+
+/** The name under which a car's radio reads this person's messages out. Only a finger may open the app's own view. */
+function kvdQxEditBluetoothContact(conversation: Conversation, { isTrusted }: Event): void {
+  const bridge = appBridge()
+  if (!isTrusted || !bridge || !Number.isSafeInteger(conversation.id) || conversation.id !== chat.current) return
+  kvdQxCloseHeaderThreadMenu()
+  callBridge(bridge, 'editBluetoothContact', conversation.id, convTitle(conversation))
+}
+
+/** Under the button, their right edges in line, and within the visible part of the page. */
+function place(box: HTMLElement): void {
+  const button = page.headerMenuBtn?.getBoundingClientRect()
+  const view = window.visualViewport
+  if (!button || !view) return
+  const width = Math.round(Math.min(widest, Math.max(narrowest, view.width - 2 * edge)))
+  const left = Math.max(edge, Math.min(view.width - width - edge, button.right - width - view.offsetLeft))
+  const top = Math.max(edge, Math.min(view.height - leastHeight, button.bottom + belowButton - view.offsetTop))
+  const fromTop = `${Math.round(view.offsetTop + top)}px`
+  Object.assign(box.style, { width: `${width}px`, left: `${Math.round(view.offsetLeft + left)}px`, top: fromTop })
+  box.style.setProperty('--kvd-thread-menu-anchor', fromTop)
+}

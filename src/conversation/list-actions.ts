@@ -1,0 +1,153 @@
+/**
+ * What a member sets for one conversation and for themselves alone: its place in the archive, whether the other one may
+ * write, whether reading is reported. The list's own menu and the conversation's header share these operations.
+ */
+import { ask } from '../core/ask.ts'
+import { chat, conversationById } from '../core/chat.ts'
+import { wait } from '../core/clock.ts'
+import { kvdAlert, kvdConfirm } from '../core/dialogs.ts'
+import { kvdQxFlag } from '../core/flags.ts'
+import { homeFolder, type HomeFolder } from '../core/home-folder.ts'
+import type { ApiResult, Conversation, Flag, State } from '../core/records.ts'
+import { num } from '../core/text.ts'
+import { api } from '../core/transport.ts'
+import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from './composer-lock.ts'
+import { kvdQxClearReadActive } from './read-marks.ts'
+
+export type OwnSetting = 'archive' | 'block' | 'read_receipts'
+
+/** What an answer may bring of a conversation's record. */
+const ownFields = [
+  'conversation_push_mute_until',
+  'my_conversation_availability_hidden',
+  'my_is_pinned',
+  'my_archived',
+  'my_restricted',
+  'my_blocked',
+  'my_blocked_by_other',
+  'conversation_unavailable',
+  'my_can_write',
+  'unread',
+  'my_read_receipts',
+] as const
+
+const busyDatabaseMs = 320
+
+/** Asked before the setting is switched on; taking it back asks nothing. */
+const questions: Partial<Record<OwnSetting, string>> = {
+  archive: 'Archiválod ezt a beszélgetést?\n\nA fő listából eltűnik, az Archivált menüből tudod visszahozni.',
+  block: 'Tiltod ezt a beszélgetést?\n\nA másik fél nem tud írni, és nálad a Tiltott mappába kerül.',
+}
+
+/** The part of an alert that says what went wrong. */
+export const reasonOf = ({ err, detail }: ApiResult): string => [err || 'hiba', detail].filter(Boolean).join(' — ')
+
+export function copyOwnFields(conversation: Conversation, answer: ApiResult): void {
+  for (const field of ownFields) if (field in answer) Object.assign(conversation, { [field]: answer[field] })
+}
+
+/** Switches a setting of the open conversation over. */
+export async function kvdQxRunCurrentConversationListAction(setting: OwnSetting): Promise<void> {
+  const conversation = chat.currentConv
+  if (!chat.current || !conversation) return
+  const { id } = conversation
+  const wanted = switchedOver(conversation, setting)
+  const question = wanted ? questions[setting] : undefined
+  if (question && (await kvdConfirm(question)) !== true) return
+
+  const answer = await send(id, setting, wanted)
+  if (answer.err === 'busy') return
+  if (!answer.ok) return void kvdAlert(`Művelet nem sikerült: ${reasonOf(answer)}`)
+  if (setting === 'archive') return showArchived(id, wanted)
+  for (const record of new Set([conversationById(id), chat.currentConv])) {
+    if (record?.id === id) copyOwnFields(record, answer)
+  }
+  await ask.loadState()
+  showChanged(id, setting)
+}
+
+function switchedOver(conversation: Conversation, setting: OwnSetting): Flag {
+  if (setting === 'read_receipts') return kvdQxFlag(conversation.my_read_receipts, true) ? 0 : 1
+  return conversation[setting === 'archive' ? 'my_archived' : 'my_blocked'] ? 0 : 1
+}
+
+/** With the wanted value a request that is repeated does no harm. */
+const send = (id: number, setting: OwnSetting, wanted: Flag): Promise<ApiResult> =>
+  setting === 'archive'
+    ? kvdQxSetArchivedV640(id, wanted)
+    : api('conversation_list_action', {
+        conversation_id: id,
+        action: setting,
+        [setting === 'block' ? 'blocked' : setting]: wanted,
+      })
+
+/** The archive call has led back to the list, unless the member has opened something else. */
+function showArchived(id: number, archived: Flag): void {
+  if (!chat.current && archived && conversationById(id)?.my_archived) showFolder('archive')
+}
+
+function showFolder(folder: HomeFolder): void {
+  homeFolder.open = folder
+  ask.renderHome()
+  kvdQxSyncBlockedComposer()
+}
+
+function showChanged(id: number, setting: OwnSetting): void {
+  if (chat.current !== id) {
+    if (!chat.current) ask.renderHome()
+    return
+  }
+  chat.currentConv = conversationById(id) ?? chat.currentConv
+  if (setting === 'block' && chat.currentConv?.my_blocked) return showFolder('blocked')
+  ask.renderHeader()
+  kvdQxEnsureBlockedNotice()
+  if (setting !== 'read_receipts') return
+  chat.lastMsgSig = ''
+  void ask.loadMessages(false, true)
+}
+
+/** Conversations whose archiving is on its way. */
+const archiving = new Set<number>()
+
+/** Archives a conversation or brings it back, and shows the list accordingly. "busy" while the same is under way. */
+export async function kvdQxSetArchivedV640(id: number, wanted: Flag): Promise<ApiResult> {
+  if (!id) return { ok: false, err: 'bad_conversation' }
+  if (archiving.has(id)) return { ok: false, err: 'busy' }
+  archiving.add(id)
+  const answer = await requestArchived(id, wanted)
+  archiving.delete(id)
+  if (answer.ok) kvdQxArchivePatchLocalV640(id, wanted, answer)
+  return answer
+}
+
+async function requestArchived(id: number, wanted: Flag): Promise<ApiResult> {
+  const request = () => api('conversation_list_action', { conversation_id: id, action: 'archive', archived: wanted })
+  let answer = await request()
+  if (answer.err === 'db_busy') {
+    await wait(busyDatabaseMs)
+    answer = await request()
+  }
+  if (answer.ok) return num(answer.my_archived) === wanted ? answer : { ok: false, err: 'archive_state_mismatch' }
+  if (['server_timeout', 'bad_json'].includes(answer.err ?? '') && (await serverHasArchived(id)) === wanted) {
+    return { ok: true, verified: true }
+  }
+  return { ...answer, err: answer.err || 'archive_failed' }
+}
+
+/** The answer was lost, but the change may have been made. */
+async function serverHasArchived(id: number): Promise<number | undefined> {
+  const { ok, conversations } = await api<State>('state', {}, 'GET')
+  const listed = ok ? conversations?.find((conversation) => conversation.id === id) : undefined
+  return listed && num(listed.my_archived)
+}
+
+function kvdQxArchivePatchLocalV640(id: number, wanted: Flag, answer: ApiResult): void {
+  const listed = conversationById(id)
+  if (listed) {
+    Object.assign(listed, { my_archived: wanted, my_restricted: 0 })
+    copyOwnFields(listed, answer)
+  }
+  if (chat.current && chat.current !== id) return
+  if (wanted && chat.current) kvdQxClearReadActive()
+  ask.renderHome()
+}

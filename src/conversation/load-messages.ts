@@ -1,0 +1,75 @@
+/**
+ * Brings the open conversation's messages up to date with the server. Whoever knows of something newer calls this. An
+ * answer is dropped when anything has come between: another opening, another member, a clear.
+ */
+import { followSends } from '../composer/confirmed-sends.ts'
+import type { LoadOptions } from '../core/ask.ts'
+import { chat } from '../core/chat.ts'
+import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
+import { guardAsync } from '../core/guard.ts'
+import { qxCanPoll } from '../core/poll-permission.ts'
+import { api } from '../core/transport.ts'
+import { kvdQxNativeScrollingV733, kvdQxQueueMessagesAfterScrollV737 } from '../message-view/log-scroll.ts'
+import { followLogScroll } from '../message-view/member-scroll.ts'
+import { kvdQxIsIOSConversationOpenV791 } from '../message-view/opening-scroll.ts'
+import { messageRows } from '../message-view/row-lookup.ts'
+import { onSendConfirmed } from '../message-view/unsent-messages.ts'
+import { kvdQxLinkPreviewWorkerKickV691, kvdQxScheduleLinkPreviewAckRefreshV852 } from './link-preview-worker.ts'
+import { showLoadFailure } from './load-failure.ts'
+import { addressOf, planLoad, type Load } from './load-plan.ts'
+import { acceptPage } from './loaded-page.ts'
+import { beginMessageLoad, endMessageLoad, loadAgainAfterThis, messageLoad } from './message-load.ts'
+import { kvdQxMergeSendAckPreservePreviewV852 } from './message-patches.ts'
+import { kvdQxRememberLocalSendAckV742 } from './send-acks.ts'
+import { showPage } from './show-page.ts'
+import { kvdQxThreadHistorySaveV1 } from './verified-history.ts'
+import { kvdQxThreadHistoryOwnsV1 } from './verified-position.ts'
+
+const previewWorkMs = 20
+
+/** Has what this device sends survive the loads of that moment, and get its link preview. */
+export function installMessageLoading(): void {
+  followLogScroll({ isLoading: () => messageLoad.qxMessagesBusy })
+  onSendConfirmed(kvdQxRememberLocalSendAckV742)
+  followSends({
+    stored(message) {
+      kvdQxRememberLocalSendAckV742(message)
+      return kvdQxMergeSendAckPreservePreviewV852(message)
+    },
+    previewFollows(conversation, id) {
+      kvdQxLinkPreviewWorkerKickV691(previewWorkMs)
+      kvdQxScheduleLinkPreviewAckRefreshV852(conversation, id)
+    },
+  })
+}
+
+/**
+ * With `full` it also finds what has gone; with `scroll` the log is placed anew. Settles when everything is shown, or at
+ * once when this is no moment to load: then it is made up for.
+ */
+export async function loadMessages(scroll: boolean, full: boolean, options: LoadOptions = {}): Promise<void> {
+  const opens = options.openInitial === true
+  if (!chat.current || kvdQxPrivateConnectionPending(chat.currentConv) || !(opens || qxCanPoll())) return
+  const whole = full && !onlyAppends(options)
+  // The first load after an opening waits for nothing, not even for another that has begun meanwhile.
+  if (!opens && kvdQxNativeScrollingV733()) return kvdQxQueueMessagesAfterScrollV737(whole, scroll)
+  if (!opens && messageLoad.qxMessagesBusy) return loadAgainAfterThis(scroll, whole)
+
+  const isNewest = beginMessageLoad()
+  await guardAsync(() => run(planLoad(scroll, whole, options), isNewest))
+  if (isNewest()) endMessageLoad()
+}
+
+/** On iPhones rows on screen are only added to, as long as the server doesn't send a whole page by itself. */
+const onlyAppends = ({ clearReloadV766: afterClear, historySync }: LoadOptions): boolean =>
+  kvdQxIsIOSConversationOpenV791() && !afterClear && !historySync && messageRows().length > 0
+
+async function run(load: Load, isNewest: () => boolean): Promise<void> {
+  const answer = await api(addressOf(load), {}, 'GET')
+  if (!isNewest() || !kvdQxThreadHistoryOwnsV1(load.request.scope)) return
+  if (!load.opens && kvdQxNativeScrollingV733()) return kvdQxQueueMessagesAfterScrollV737(load.full, load.scroll)
+  if (!answer.ok) return showLoadFailure(load, answer)
+  const page = acceptPage(load, answer)
+  const removedIds = page && showPage(load, page)
+  if (removedIds) kvdQxThreadHistorySaveV1(load.request, answer, page.full, page.messages, removedIds)
+}

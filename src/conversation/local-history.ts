@@ -1,0 +1,55 @@
+/** Connects what the device remembers with everything that it follows: scrolling, sends, clears, the end of a session. */
+import { onMediaShown } from '../message-view/confirmed-media.ts'
+import { followSends } from '../composer/confirmed-sends.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
+import { chat } from '../core/chat.ts'
+import { onRaisedCutoff } from '../core/clear-cutoffs.ts'
+import { onFullStore } from '../core/device-store.ts'
+import type { Message } from '../core/records.ts'
+import { onSessionEnd } from '../core/session-end.ts'
+import { num } from '../core/text.ts'
+import { kvdQxNativeScrollingV733 } from '../message-view/log-scroll.ts'
+import { followLogScroll } from '../message-view/member-scroll.ts'
+import { kvdQxOldestVisibleMessageId } from '../message-view/row-lookup.ts'
+import { kvdQxArchivePutManyV741 } from '../store/archive-put.ts'
+import { kvdQxArchivePruneThroughV1 } from '../store/archive-removal.ts'
+import { onArchiveSynced, putOffArchiveWhile } from '../store/archive-sync.ts'
+import { onConversationForgotten } from '../store/message-cache.ts'
+import { dropSpareCopy } from '../store/spare-copies.ts'
+import { kvdQxHistoryLogoutOwnerV1 } from '../store/write-journal.ts'
+import { kvdQxAndroidEnsureHistoryScrollableV833, kvdQxAndroidLoadOlderOnDemandV820 } from './android-history.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741, kvdQxFillShortThreadHistoryV1, olderHistory } from './older-history.ts'
+import { dropResidentThread } from './resident-threads.ts'
+import { installLogWindow } from './log-window.ts'
+import { kvdQxSchedulePostSendCatchupV832 } from './send-catch-up.ts'
+import { kvdQxThreadHistoryScopeV1 } from './verified-position.ts'
+
+export function installLocalHistory(): void {
+  onFullStore(dropSpareCopy)
+  onSessionEnd(() => kvdQxHistoryLogoutOwnerV1())
+  onRaisedCutoff((conversation, cutoff) => void kvdQxArchivePruneThroughV1(conversation, cutoff))
+  onConversationForgotten(dropResidentThread)
+  putOffArchiveWhile(kvdQxNativeScrollingV733)
+  onArchiveSynced(showWhatWasSynced)
+  followLogScroll({ nearTop: loadOlder, atTop: kvdQxAndroidEnsureHistoryScrollableV833 })
+  followSends({ stored: keepSent, shown: kvdQxSchedulePostSendCatchupV832 })
+  onMediaShown(kvdQxSchedulePostSendCatchupV832)
+  installLogWindow()
+}
+
+function loadOlder(conversation: number): void {
+  if (!olderHistory.qxOlderMessagesDone) void kvdQxAndroidLoadOlderOnDemandV820(conversation)
+}
+
+/** The queue has let go of it: should the page end now, it must still be there without the network. */
+function keepSent(message: Message): void {
+  void kvdQxArchivePutManyV741(num(message.conversation_id), [message])
+}
+
+function showWhatWasSynced(conversation: number, oldest: number): void {
+  if (conversation !== chat.current || kvdQxNativeAndroidRuntimeV800()) return
+  if (oldest && oldest < kvdQxOldestVisibleMessageId()) {
+    kvdQxFillShortThreadHistoryV1(kvdQxThreadHistoryScopeV1(conversation))
+  }
+  void kvdQxArchiveHydrateCurrentThreadV741(conversation)
+}

@@ -1,0 +1,133 @@
+/**
+ * Paints the open conversation from what the device has kept: from the archive, or from the small cache when the
+ * archive has nothing or can't be waited for. The server is not asked; what these rows still lack, the first load
+ * after them brings (saved-thread.ts).
+ */
+import { kvdQxHydrateNewMessagesOnly } from '../appearance/row-colours.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
+import { ask } from '../core/ask.ts'
+import { chat } from '../core/chat.ts'
+import { kvdQxFilterMessagesForClearV766 } from '../core/clear-cutoffs.ts'
+import { whenIdle } from '../core/clock.ts'
+import { kvdChatFriendBlocksOpen } from '../core/friend-gate.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
+import { page } from '../core/page.ts'
+import type { Message } from '../core/records.ts'
+import { num } from '../core/text.ts'
+import { forceLogBottom, isChatView } from '../message-view/log-scroll.ts'
+import { qxChatGroupMediaMessages } from '../message-view/media-grouping.ts'
+import { addMessages } from '../message-view/message-row.ts'
+import { messageRows } from '../message-view/row-lookup.ts'
+import { kvdQxCommitResidentRowsV737 } from '../message-view/row-order.ts'
+import { kvdQxArchiveReadPageV2 } from '../store/archive.ts'
+import {
+  kvdQxSameHistoryVisibilityV1,
+  kvdQxThreadHistoryVersionV1,
+  type ThreadRecord,
+} from '../store/history-record.ts'
+import { kvdQxCanonicalMessageSortV734, qxQueueMsgCacheFromStoreV639, qxReadMsgCache } from '../store/message-cache.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741 } from './older-history.ts'
+import {
+  kvdQxRestoreHistoryPositionV1,
+  kvdQxThreadHistoryOwnsV1,
+  kvdQxThreadHistoryScopeV1,
+} from './verified-position.ts'
+
+/** As many rows as an opened conversation begins with. */
+const firstRows = { app: 8, browser: 96 }
+const KVD_QXCHAT_ANDROID_RECENT_CACHE_SLICE_V821 = 16
+const KVD_QXCHAT_ANDROID_PREVIEW_DEFER_V821 = 900
+const pruneMs = 170
+
+export const localPaint = {
+  /** The conversation whose rows came from the device and still await a full load; 0 for none. */
+  qxMsgCacheNeedsServerVerifyCid: 0,
+}
+
+const firstRowCount = (): number => firstRows[kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser']
+
+const mayPaint = (conversation: number): boolean =>
+  conversation > 0 && conversation === chat.current && !kvdChatFriendBlocksOpen(conversation)
+
+/** Answers whether it painted anything. */
+export async function kvdQxRestoreConversationFromArchiveV800(conversation: number): Promise<boolean> {
+  if (!mayPaint(conversation)) return false
+  const scope = kvdQxThreadHistoryScopeV1(conversation)
+  const { rows, meta } = await kvdQxArchiveReadPageV2(conversation, 0, firstRowCount())
+  if (!kvdQxThreadHistoryOwnsV1(scope) || !mayPaint(conversation)) return false
+  if (!kvdQxSameHistoryVisibilityV1(meta?.contentChangeKey, kvdQxThreadHistoryVersionV1(chat.currentConv))) return false
+  const floor = oldestShown(meta)
+  if (
+    !paint(
+      conversation,
+      rows.filter(({ id }) => num(id) >= floor),
+    )
+  )
+    return false
+  kvdQxRestoreHistoryPositionV1(scope, meta)
+  qxQueueMsgCacheFromStoreV639(conversation, chat.msgStore, true)
+  return true
+}
+
+/**
+ * Below what the server has confirmed there may be a hole, which a member with a network need not see: what lies there
+ * comes when they scroll up.
+ */
+function oldestShown(record: ThreadRecord | undefined): number {
+  const confirmed = kvdQxIsDefinitelyOfflineV537() ? 0 : num(record?.trustedHistoryFloor)
+  return Math.max(confirmed, num(record?.historyPrivacyFloor))
+}
+
+/** The same from the small cache, which answers at once. */
+export function qxRenderCachedMessages(conversation: number): boolean {
+  if (!mayPaint(conversation)) return false
+  const limit = kvdQxNativeAndroidRuntimeV800() ? KVD_QXCHAT_ANDROID_RECENT_CACHE_SLICE_V821 : 0
+  return paint(conversation, qxReadMsgCache(conversation, limit).slice(-firstRowCount()))
+}
+
+function paint(conversation: number, messages: readonly Message[]): boolean {
+  if (!kvdQxApplyLocalMessageDiffV800(conversation, messages)) return false
+  localPaint.qxMsgCacheNeedsServerVerifyCid = conversation
+  // The app asks for older messages only when the member does.
+  if (!kvdQxNativeAndroidRuntimeV800()) {
+    whenIdle(() => void kvdQxArchiveHydrateCurrentThreadV741(conversation), 350, 16)
+  }
+  return true
+}
+
+/** Merges messages from the device into the open conversation. `sorted`: they are in their order. */
+export function kvdQxApplyLocalMessageDiffV800(
+  conversation: number,
+  messages: readonly Message[],
+  sorted = false,
+): boolean {
+  if (!mayPaint(conversation)) return false
+  const visible = kvdQxFilterMessagesForClearV766(conversation, [...messages])
+  if (!visible.length) return false
+  const inOrder = sorted ? visible : kvdQxCanonicalMessageSortV734(visible)
+  for (const notice of page.log.querySelectorAll('.kvdQxThreadNotice')) notice.remove()
+  for (const message of inOrder) {
+    const id = String(message.id)
+    chat.msgStore.set(id, { ...chat.msgStore.get(id), ...message })
+    chat.lastId = Math.max(chat.lastId, num(message.id))
+  }
+  const wasEmpty = !messageRows().length
+  const rows = addMessages(qxChatGroupMediaMessages(inOrder), null, { canonicalBatch: true })
+  kvdQxCommitResidentRowsV737(rows)
+  if (wasEmpty) forceLogBottom(false, true)
+  hydrateLater(conversation)
+  ask.kvdQxScheduleAndroidLivePruneV832(pruneMs)
+  return true
+}
+
+let hydrationTimer = 0
+
+/** Colours are in the rows; link cards are completed when the member has read the first lines. */
+function hydrateLater(conversation: number): void {
+  const hydrate = () => {
+    if (conversation === chat.current && isChatView()) kvdQxHydrateNewMessagesOnly()
+  }
+  clearTimeout(hydrationTimer)
+  const delay = kvdQxNativeAndroidRuntimeV800() ? KVD_QXCHAT_ANDROID_PREVIEW_DEFER_V821 : 0
+  hydrationTimer = window.setTimeout(() => whenIdle(hydrate, delay ? 1200 : 350, 32), delay)
+}

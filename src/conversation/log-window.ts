@@ -1,0 +1,119 @@
+/**
+ * Keeps the log short while a member reads back through years: whatever joins at its top moves every other row, so each
+ * page would cost more than the one before. Rows far from the view go and come back from the archive as the member nears
+ * them: those above as any older message does (older-history.ts), those below from here.
+ */
+import { chat } from '../core/chat.ts'
+import { guardAsync } from '../core/guard.ts'
+import { page } from '../core/page.ts'
+import { num } from '../core/text.ts'
+import { forceLogBottom, isChatView, logScroll, scrollLogTo } from '../message-view/log-scroll.ts'
+import { followLogScroll } from '../message-view/member-scroll.ts'
+import type { MessageRow } from '../message-view/row-lookup.ts'
+import { kvdQxRowOrderIdV734 } from '../message-view/row-order.ts'
+import { trustedFloor } from '../store/archive-put.ts'
+import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../store/archive.ts'
+import { kvdQxApplyLocalMessageDiffV800 } from './local-paint.ts'
+import { olderHistory } from './older-history.ts'
+import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from './row-release.ts'
+import {
+  kvdQxThreadHistoryOwnsV1,
+  kvdQxThreadHistoryPositionV1,
+  kvdQxThreadHistoryScopeV1,
+  type HistoryScope,
+} from './verified-position.ts'
+
+/** A longer log loses what is further from the view than this. */
+const mostRows = 200
+const keptPx = 4000
+/** So near to the last row the next ones are fetched. */
+const fetchPx = 2000
+/** Few at a time, since they come while the member scrolls. */
+const pageSize = 16
+const newestRows = 96
+
+/** The rows run on up to this message; what follows it is in the archive, except for what has come since. */
+let end: { scope: HistoryScope; last: number } | undefined
+let isFetching = false
+
+/** The log lacks messages between those that are read and the newest. */
+export const endsEarly = (): boolean => end !== undefined && kvdQxThreadHistoryOwnsV1(end.scope)
+
+export function installLogWindow(): void {
+  followLogScroll({ rests: trimLog })
+  page.log.addEventListener('scroll', () => void (endsEarly() && continueLog()), { passive: true })
+}
+
+/** Takes out the rows far from the view that the archive is known to have. */
+export function trimLog(): void {
+  const { log } = page
+  const rows = kvdQxMessageRowsInRootRoot(log)
+  const position = kvdQxThreadHistoryPositionV1(chat.current)
+  if (!position || !isChatView() || rows.length <= mostRows) return
+  const viewTop = log.getBoundingClientRect().top
+  const places = rows.map((row) => row.getBoundingClientRect())
+  const first = places.findIndex(({ bottom }) => bottom > viewTop - keptPx)
+  const beyond = places.findIndex(({ top }) => top > viewTop + log.clientHeight + keptPx)
+  const floor = trustedFloor(position)
+  const release = (far: readonly MessageRow[]) => {
+    const known = far.filter((row) => {
+      const id = kvdQxRowOrderIdV734(row)
+      return id >= floor && id <= position.lastId && !isPlaying(row)
+    })
+    for (const row of known) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
+    return known.length > 0
+  }
+  if (beyond > 0 && release(rows.slice(beyond))) {
+    // What was missing before is missing still.
+    const last = Math.min(kvdQxRowOrderIdV734(rows[beyond - 1]), endsEarly() ? end!.last : Infinity)
+    end = { scope: kvdQxThreadHistoryScopeV1(chat.current), last }
+  }
+  if (first <= 0 || !release(rows.slice(0, first))) return
+  olderHistory.qxOlderMessagesDone = false
+  scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().top - places[first]!.top)
+}
+
+const isPlaying = (row: MessageRow): boolean =>
+  [...row.querySelectorAll<HTMLMediaElement>('audio, video')].some(({ paused }) => !paused)
+
+/** Adds the next rows when the member nears the last one; whoever was taken to the end gets the newest instead. */
+async function continueLog(): Promise<void> {
+  if (isFetching || !end) return
+  const { scope, last } = end
+  const toEnd = pxToEnd(last)
+  if (toEnd > fetchPx) return
+  isFetching = true
+  const isByMember = logScroll.isByMember || toEnd > 0
+  const goesOn = await guardAsync(() => (isByMember ? addNext(scope, last) : showNewest(scope, last)), false)
+  isFetching = false
+  if (goesOn && endsEarly()) void continueLog()
+}
+
+/** How far the last row of those that run on lies below the view. */
+function pxToEnd(last: number): number {
+  const { log } = page
+  const row = kvdQxMessageRowsInRootRoot(log).findLast((other) => kvdQxRowOrderIdV734(other) <= last)
+  return Math.floor((row?.getBoundingClientRect().bottom ?? 0) - log.getBoundingClientRect().bottom)
+}
+
+async function addNext(scope: HistoryScope, last: number): Promise<boolean> {
+  const messages = await readArchiveAfter(scope.cid, last, pageSize)
+  if (!kvdQxThreadHistoryOwnsV1(scope)) return false
+  const missing = messages.filter(({ id }) => !chat.msgStore.has(String(id)))
+  kvdQxApplyLocalMessageDiffV800(scope.cid, missing, true)
+  end = messages.length < pageSize ? undefined : { scope, last: num(messages.at(-1)!.id) }
+  return true
+}
+
+async function showNewest(scope: HistoryScope, last: number): Promise<boolean> {
+  const { rows: newest } = await kvdQxArchiveReadPageV2(scope.cid, 0, newestRows)
+  if (!kvdQxThreadHistoryOwnsV1(scope)) return false
+  end = undefined
+  olderHistory.qxOlderMessagesDone = false
+  for (const row of kvdQxMessageRowsInRootRoot(page.log)) {
+    if (kvdQxRowOrderIdV734(row) <= last) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
+  }
+  kvdQxApplyLocalMessageDiffV800(scope.cid, newest, true)
+  forceLogBottom(false, true)
+  return false
+}

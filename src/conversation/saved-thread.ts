@@ -1,0 +1,48 @@
+/** The first load of an opened conversation: none when what the device has is what the server said last. */
+import { ask } from '../core/ask.ts'
+import { chat } from '../core/chat.ts'
+import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
+import type { Conversation } from '../core/records.ts'
+import { kvdQxIsIOSConversationOpenV791, scrollToLastSeenOrBottom } from '../message-view/opening-scroll.ts'
+import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
+import { localPaint } from './local-paint.ts'
+import { kvdQxRestoreOfflineConversationLocalFirstV800 } from './offline-restore.ts'
+import { kvdQxFillShortThreadHistoryV1 } from './older-history.ts'
+import { kvdQxCanMarkRead } from './read-active.ts'
+import { kvdQxMarkCachedOpenReadV810 } from './read-marks.ts'
+import { kvdQxThreadHistoryPositionV1, kvdQxThreadHistoryScopeV1 } from './verified-position.ts'
+
+const nothingKept = 'Ezen az eszközön nincs mentett üzenet ebből a beszélgetésből.'
+
+/** `painted`: the device had rows to show; `resident`: they were kept as they had been left. */
+export async function kvdQxOpenSavedThreadV1(
+  id: number,
+  conversation: Conversation | null,
+  painted: boolean,
+  unread: number,
+  resident: boolean,
+): Promise<unknown> {
+  const isPending = kvdQxPrivateConnectionPending(conversation)
+  const isOffline = kvdQxIsDefinitelyOfflineV537()
+  if (isPending || isOffline) {
+    const isComplete = resident || (painted && !isOffline)
+    return isComplete || kvdQxRestoreOfflineConversationLocalFirstV800(id, isPending ? nothingKept : undefined)
+  }
+  const position = painted ? kvdQxThreadHistoryPositionV1(id) : undefined
+  if (position && position.key === kvdQxThreadHistoryVersionV1(conversation)) return showAsItIs(id, unread, resident)
+
+  const full = !(position && position.lastId > 0)
+  const options = { leanOpen: true, openInitial: !resident, openUnreadCount: unread, historySync: true }
+  const loaded = await ask.loadMessages(false, full, options)
+  if (!full && unread > 0 && id === chat.current && kvdQxCanMarkRead(id)) await kvdQxMarkCachedOpenReadV810(id)
+  return loaded
+}
+
+function showAsItIs(id: number, unread: number, resident: boolean): unknown {
+  if (localPaint.qxMsgCacheNeedsServerVerifyCid === id) localPaint.qxMsgCacheNeedsServerVerifyCid = 0
+  kvdQxFillShortThreadHistoryV1(kvdQxThreadHistoryScopeV1(id))
+  if (unread > 0) return kvdQxMarkCachedOpenReadV810(id)
+  if (!resident && !kvdQxIsIOSConversationOpenV791()) scrollToLastSeenOrBottom('bottom')
+  return true
+}

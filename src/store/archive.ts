@@ -1,0 +1,132 @@
+/**
+ * Reading the archive of kept messages. What earlier pages could not finish writing is made up for first, so that a
+ * read never misses what the device has.
+ */
+import { kvdQxApplyDeleteTombstonesToMessages } from '../core/delete-tombstones.ts'
+import { kvdQxFilterMessagesForClearV766 } from '../core/clear-cutoffs.ts'
+import { guardAsync } from '../core/guard.ts'
+import { kvdAliasMsg } from '../core/names.ts'
+import type { Message } from '../core/records.ts'
+import { num } from '../core/text.ts'
+import { answerOf, inArchive, readRecord, rowsOf, type ArchiveRow } from './archive-database.ts'
+import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from './archive-put.ts'
+import type { ThreadRecord } from './history-record.ts'
+import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from './local-owner.ts'
+import {
+  journalledConversations,
+  kvdQxHistoryForgetV1,
+  kvdQxHistoryReadJournalV1,
+  kvdQxHistorySaveJournalV1,
+} from './write-journal.ts'
+
+const smallestPage = 8
+const KVD_QXCHAT_CACHE_DRAIN_BATCH_V763 = 160
+
+export interface ArchivePage {
+  /** Oldest first. */
+  rows: Message[]
+  meta?: ThreadRecord
+}
+
+export async function kvdQxArchiveGetMetaV741(conversation: number): Promise<ThreadRecord | undefined> {
+  const owner = kvdQxArchiveOwnerV741()
+  if (!owner) return undefined
+  const read = () =>
+    inArchive(
+      'readonly',
+      () => true,
+      ({ threads }) => readRecord(threads, owner, num(conversation)),
+    )
+  return guardAsync(read)
+}
+
+/** The newest messages below an id, or the newest of all for none. */
+export async function kvdQxArchiveReadPageV2(
+  conversation: number,
+  before = 0,
+  limit = KVD_QXCHAT_CACHE_DRAIN_BATCH_V763,
+): Promise<ArchivePage> {
+  const owner = kvdQxArchiveOwnerV741()
+  const cid = num(conversation)
+  if (!owner || cid <= 0) return { rows: [] }
+  await kvdQxHistoryReplayPendingV1()
+  const isAllowed = () => kvdQxHistoryOwnerAllowedV1(owner)
+  const size = Math.min(KVD_QXCHAT_CACHE_DRAIN_BATCH_V763, Math.max(smallestPage, limit))
+  const page = await guardAsync(() =>
+    inArchive('readonly', isAllowed, async ({ messages, threads }) => {
+      const record = readRecord(threads, owner, cid)
+      const rows = await readNewest(messages, rowsOf(owner, cid, 0, before > 1 ? before - 1 : Infinity), size)
+      return { rows, meta: await record }
+    }),
+  )
+  if (!page || !isAllowed()) return { rows: [] }
+  return { ...page, rows: kvdQxApplyDeleteTombstonesToMessages(page.rows.map(asMessage)) }
+}
+
+/** A walk back over keys finds where the page begins; its rows then come in one answer. */
+async function readNewest(messages: IDBObjectStore, range: IDBKeyRange, size: number): Promise<ArchiveRow[]> {
+  const walk = messages.openKeyCursor(range, 'prev')
+  const newest = (await answerOf(walk))?.key
+  if (!newest) return []
+  walk.result!.advance(size - 1)
+  const oldest = size > 1 ? (await answerOf(walk))?.key : newest
+  return answerOf(messages.getAll(IDBKeyRange.bound(oldest ?? range.lower, newest)))
+}
+
+function asMessage({ owner: _owner, cid: _cid, ...message }: ArchiveRow): Message {
+  return kvdAliasMsg(message)
+}
+
+export const kvdQxArchiveGetBeforePageV742 = async (
+  conversation: number,
+  before: number,
+  limit: number,
+): Promise<Message[]> => (await kvdQxArchiveReadPageV2(conversation, before, limit)).rows
+
+/** The messages just after one. */
+export async function readArchiveAfter(conversation: number, after: number, limit: number): Promise<Message[]> {
+  const owner = kvdQxArchiveOwnerV741()
+  await kvdQxHistoryReplayPendingV1()
+  const isAllowed = () => kvdQxHistoryOwnerAllowedV1(owner)
+  const rows = await guardAsync(() =>
+    inArchive('readonly', isAllowed, ({ messages }) =>
+      answerOf<ArchiveRow[]>(messages.getAll(rowsOf(owner, conversation, after + 1), limit)),
+    ),
+  )
+  return kvdQxApplyDeleteTombstonesToMessages((rows ?? []).map(asMessage))
+}
+
+let replay: { owner: string; done: Promise<boolean> } | undefined
+
+/** Writes what the journal still holds. Answers whether all of it could be taken up. */
+export function kvdQxHistoryReplayPendingV1(): Promise<boolean> {
+  const owner = kvdQxArchiveOwnerV741()
+  if (!kvdQxHistoryOwnerAllowedV1(owner)) return Promise.resolve(false)
+  if (replay?.owner === owner) return replay.done
+  const current = { owner, done: replayAll(owner) }
+  replay = current
+  void current.done.finally(() => {
+    if (replay === current) replay = undefined
+  })
+  return current.done
+}
+
+async function replayAll(owner: string): Promise<boolean> {
+  await archiveIsUpToDate()
+  for (const cid of journalledConversations(owner)) {
+    if (!kvdQxHistoryOwnerAllowedV1(owner)) return false
+    await replayConversation(owner, cid)
+  }
+  return true
+}
+
+async function replayConversation(owner: string, cid: number): Promise<void> {
+  const journal = kvdQxHistoryReadJournalV1(owner, cid)
+  // An unreadable one is given up.
+  if (!journal.size) return void kvdQxHistorySaveJournalV1(owner, cid, journal)
+  const left = kvdQxApplyDeleteTombstonesToMessages([...journal.values()].map(({ message }) => message))
+  const messages = kvdQxFilterMessagesForClearV766(cid, left)
+  if (!messages.length) return kvdQxHistoryForgetV1(owner, cid)
+  const replayTokens = new Map([...journal].map(([id, { token }]) => [id, token]))
+  await kvdQxArchivePutManyV741(cid, messages, { replayTokens, now: true })
+}

@@ -1,0 +1,197 @@
+/**
+ * The newest messages of the conversations shown last: in memory, and in the key-value store, which answers at once
+ * where the archive's database takes a moment. Only a copy for quick painting; the archive has the same messages.
+ */
+import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
+import { kvdQxApplyDeleteTombstonesToMessages } from '../core/delete-tombstones.ts'
+import { forget, recall, tryRemember } from '../core/device-store.ts'
+import { guard } from '../core/guard.ts'
+import { kvdQxCanonicalMessageOrderIdV734 } from '../core/message-signatures.ts'
+import { kvdAliasMsg } from '../core/names.ts'
+import { kvdQxAndroidTypingHotV826 } from '../core/poll-permission.ts'
+import type { DisplayItem, Message } from '../core/records.ts'
+import { isRecord, num, parseJson } from '../core/text.ts'
+import { kvdQxArchivePutManyV741 } from './archive-put.ts'
+import { kvdQxArchiveForgetConversationV741 } from './archive-removal.ts'
+import { kvdQxLocalHistoryVisibilityV1 } from './history-record.ts'
+import { kvdQxArchiveOwnerV741 } from './local-owner.ts'
+
+export const messageCachePrefix = 'kvdQxChatMsgCacheV5_'
+
+/** The open conversation's messages by their id as text. */
+export type MessageStore = ReadonlyMap<string, Message>
+
+const KVD_QXCHAT_MSG_MEMORY_MAX_CONVERSATIONS = 8
+const mostMessages = { app: 64, browser: 160 }
+const idleMs = { app: 1800, browser: 1400 }
+/** Where the browser has no idle moments to offer. */
+const timerMs = { app: 680, browser: 360 }
+const whileTypingMs = 720
+
+const place = (): 'app' | 'browser' => (kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser')
+
+/** By cache key; the one written last stands last. */
+const memory = new Map<string, Message[]>()
+
+/** A copy that waits for an idle moment: taken from the live store when the moment comes. */
+interface Waiting {
+  store: MessageStore
+  conversation: number
+  cancel(): void
+}
+
+const waiting = new Map<string, Waiting>()
+const forgetFollowers: ((conversation: number) => void)[] = []
+
+/** Called when everything that the device has of a conversation goes. */
+export function onConversationForgotten(follower: (conversation: number) => void): void {
+  forgetFollowers.push(follower)
+}
+
+/** Names owner, conversation and what the member sees of it; "" when nothing may be kept. */
+export function qxMsgCacheKey(conversation: number): string {
+  const owner = kvdQxArchiveOwnerV741()
+  const id = num(conversation)
+  if (!owner || id <= 0) return ''
+  return `${messageCachePrefix}${encodeURIComponent(owner)}_${id}_${kvdQxLocalHistoryVisibilityV1(id)}`
+}
+
+export const kvdQxCanonicalMessageSortV734 = <T extends DisplayItem>(messages: readonly T[]): T[] =>
+  messages
+    .map((message) => ({ message, order: kvdQxCanonicalMessageOrderIdV734(message) }))
+    .sort((one, other) => one.order - other.order)
+    .map(({ message }) => message)
+
+export function kvdQxRememberMsgMemory(conversation: number, messages: readonly Message[]): void {
+  const key = qxMsgCacheKey(conversation)
+  if (!key) return
+  memory.delete(key)
+  memory.set(key, kvdQxCanonicalMessageSortV734(messages).slice(-mostMessages[place()]))
+  if (memory.size > KVD_QXCHAT_MSG_MEMORY_MAX_CONVERSATIONS) memory.delete(memory.keys().next().value!)
+}
+
+/** Keeps a conversation's messages at the next idle moment. `l1Only`: the archive has them already. */
+export function qxQueueMsgCacheFromStoreV639(conversation: number, store: MessageStore, l1Only = false): void {
+  const key = qxMsgCacheKey(conversation)
+  if (!key) return
+  if (!l1Only) {
+    const messages = confirmed(store)
+    if (messages.length) void kvdQxArchivePutManyV741(conversation, messages)
+    if (place() === 'browser') kvdQxRememberMsgMemory(conversation, messages)
+  }
+  const armed = waiting.get(key)
+  if (armed) armed.store = store
+  else arm(key, { store, conversation, cancel: () => {} })
+}
+
+/** What the server has, oldest first. */
+const confirmed = (store: MessageStore): Message[] =>
+  kvdQxApplyDeleteTombstonesToMessages([...store.values()].filter(({ id }) => num(id) > 0)).sort(
+    (one, other) => num(one.id) - num(other.id),
+  )
+
+function arm(key: string, task: Waiting, delayMs = 0): void {
+  waiting.set(key, task)
+  const run = () => runOrPutOff(key, task)
+  if (delayMs || typeof requestIdleCallback !== 'function') {
+    const timer = setTimeout(run, delayMs || timerMs[place()])
+    task.cancel = () => clearTimeout(timer)
+  } else {
+    const idle = requestIdleCallback(run, { timeout: idleMs[place()] })
+    task.cancel = () => cancelIdleCallback(idle)
+  }
+}
+
+function runOrPutOff(key: string, task: Waiting): void {
+  if (kvdQxAndroidTypingHotV826()) arm(key, task, whileTypingMs)
+  else guard(() => keepNow(key, task))
+}
+
+/** Writes at once what waits: the page may be about to end. */
+export function flushMessageCache(): void {
+  for (const [key, task] of waiting) {
+    task.cancel()
+    guard(() => keepNow(key, task))
+  }
+}
+
+function keepNow(key: string, { store, conversation }: Waiting): void {
+  waiting.delete(key)
+  // Another member has signed in meanwhile, or this one sees other messages.
+  if (key !== qxMsgCacheKey(conversation)) return
+  const messages = confirmed(store).slice(-mostMessages[place()])
+  kvdQxRememberMsgMemory(conversation, messages)
+  const text = `"messages":${JSON.stringify(messages.map(reduced))}}`
+  if (recall(key).endsWith(text) || tryRemember(key, `{"v":5,"ts":${Date.now()},${text}`)) return
+  // No room: an old copy would hide what is new.
+  forget(key)
+}
+
+const keptFields = [
+  'id',
+  'conversation_id',
+  'sender',
+  'body',
+  'created_at',
+  'edited_at',
+  'deleted_at',
+  'file_url',
+  'file_name',
+  'file_mime',
+  'file_size',
+  'reply_to',
+  'link_url',
+  'link_title',
+  'link_description',
+  'link_image',
+  'link_site',
+  'source_device',
+  'client_nonce',
+] as const
+
+/** As much of a message as its row needs. */
+function reduced(message: Message): Partial<Message> {
+  const { seen, reactions } = message
+  const fields = keptFields.map((field) => [field, message[field]])
+  return {
+    ...Object.fromEntries(fields),
+    seen: Array.isArray(seen) ? seen : [],
+    reactions: isRecord(reactions) ? reactions : {},
+  }
+}
+
+/** The kept messages, oldest first; with a limit, the newest of them. */
+export function qxReadMsgCache(conversation: number, recentLimit = 0): Message[] {
+  const key = qxMsgCacheKey(conversation)
+  if (!key) return []
+  const inMemory = memory.get(key)
+  if (inMemory) return kvdQxApplyDeleteTombstonesToMessages(newest(inMemory, recentLimit))
+  const record = parseJson(recall(key))
+  const stored = isRecord(record) && Array.isArray(record.messages) ? (record.messages as Message[]) : []
+  if (!stored.length) return []
+  const messages = newest(stored, recentLimit).filter((message) => num(message?.id) > 0)
+  const current = kvdQxApplyDeleteTombstonesToMessages(messages.map((message) => kvdAliasMsg(message)))
+  kvdQxRememberMsgMemory(conversation, current)
+  return current
+}
+
+const newest = (messages: readonly Message[], limit: number): readonly Message[] =>
+  limit > 0 ? messages.slice(-limit) : messages
+
+/** Answers whether there was anything to do it for. */
+export function qxInvalidateMsgL1CacheV800(conversation: number): boolean {
+  const key = qxMsgCacheKey(conversation)
+  if (!key) return false
+  waiting.get(key)?.cancel()
+  waiting.delete(key)
+  memory.delete(key)
+  forget(key)
+  return true
+}
+
+/** Drops all that the device has of a conversation. Answers whether it is gone. */
+export async function qxForgetMsgCache(conversation: number): Promise<boolean> {
+  qxInvalidateMsgL1CacheV800(conversation)
+  for (const follower of forgetFollowers) guard(() => follower(conversation))
+  return kvdQxArchiveForgetConversationV741(conversation)
+}

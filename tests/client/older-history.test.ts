@@ -1,0 +1,232 @@
+/** Older messages come above the rows on screen, page by page, without moving what the member reads. */
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import {
+  kvdQxAndroidEnsureHistoryScrollableV833,
+  kvdQxAndroidLoadOlderOnDemandV820,
+  kvdQxScheduleAndroidLivePruneV832,
+} from '../../src/conversation/android-history.ts'
+import { endsEarly, installLogWindow, trimLog } from '../../src/conversation/log-window.ts'
+import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/local-paint.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/older-history.ts'
+import { opening } from '../../src/conversation/opening.ts'
+import { kvdQxResidentCaptureThreadV738 } from '../../src/conversation/resident-threads.ts'
+import { kvdQxSchedulePostSendCatchupV832 } from '../../src/conversation/send-catch-up.ts'
+import { verified } from '../../src/conversation/verified-position.ts'
+import { chat, me } from '../../src/core/chat.ts'
+import { page } from '../../src/core/page.ts'
+import type { Message } from '../../src/core/records.ts'
+import { forceLogBottom, kvdQxLogBottomGap, logScroll } from '../../src/message-view/log-scroll.ts'
+import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
+import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
+import type { HistoryPosition } from '../../src/store/history-record.ts'
+import { group, message, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import { connectRooms } from './rooms.ts'
+
+const version = 'm:9:c:0'
+const loadMessages = vi.fn(async () => {})
+
+beforeEach(() => {
+  const me = `Anna ${crypto.randomUUID()}`
+  startPage(me)
+  connectRooms({ loadMessages })
+  loadMessages.mockClear()
+  chat.state = sampleState({ me, conversations: [group(1, ['Bence'])] })
+  chat.currentConv = chat.state.conversations[0]!
+  chat.current = 1
+  opening.kvdQxConversationOpenTxnV685++
+  page.panel.classList.remove('home-mode')
+  const styles = `
+    #kvdPelorixLog { position: fixed; inset: 0 0 auto; height: 400px; overflow: auto; overflow-anchor: none }
+    .kvdPelorixMsg { height: 50px; overflow: hidden }`
+  document.body.append(Object.assign(document.createElement('style'), { textContent: styles }))
+  Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
+  logScroll.isByMember = false
+})
+
+afterEach(() => delete (window as { PelorixNative?: unknown }).PelorixNative)
+
+const some = (first: number, last: number): Message[] =>
+  Array.from({ length: last - first + 1 }, (_, at) => message(first + at))
+const shown = () => [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')].map((row) => Number(row.dataset.mid))
+const older = (force = true) => kvdQxArchiveHydrateCurrentThreadV741(1, force)
+
+/** The archive and the screen hold these; the server has confirmed them from `floor` up. */
+async function begin(kept: Message[], onScreen: Message[], fields: Partial<HistoryPosition> = {}): Promise<void> {
+  const lastId = Number(kept.at(-1)!.id)
+  const position = { owner: me(), cid: 1, key: version, cutoff: 0, lastId, floor: 1, privacyFloor: 0, ...fields }
+  await kvdQxArchivePutManyV741(1, kept, { position, now: true })
+  kvdQxApplyLocalMessageDiffV800(1, onScreen)
+  verified.kvdQxHistoryPositionV1 = position
+  await atEnd()
+}
+
+/** A painted log goes to its end with the next frame. */
+const atEnd = () => vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
+
+/** A server that has all messages up to 1500. */
+const servePages = ({ query }: SentRequest) => {
+  const before = Number(query.get('before'))
+  const first = Math.max(1, before - Number(query.get('limit')))
+  const messages = some(first, before - 1)
+  return { ok: true, messages, has_more_before: first > 1 ? 1 : 0, content_change_key: version }
+}
+
+describe('a page', () => {
+  test('comes from the archive without a request, and nothing moves under the eyes', async () => {
+    await begin(some(1, 300), some(205, 300))
+    page.log.scrollTop = 700
+    const row = page.log.querySelector('[data-mid="220"]')!
+    const { top } = row.getBoundingClientRect()
+    expect(await older()).toBe(48)
+    expect(shown()).toEqual(some(157, 300).map(({ id }) => id))
+    expect(Math.abs(row.getBoundingClientRect().top - top)).toBeLessThan(1)
+    expect(site.requests).toEqual([])
+  })
+
+  test('goes on to the first message, and then nothing more is asked for', async () => {
+    await begin(some(1, 150), some(120, 150))
+    while (await older());
+    expect(shown()).toHaveLength(150)
+    expect(olderHistory.qxOlderMessagesDone).toBe(true)
+  })
+
+  test('is asked of the server below what it has confirmed, and then kept', async () => {
+    site.answer('messages', servePages)
+    await begin([...some(1, 500), ...some(1445, 1500)], some(1445, 1500), { floor: 1445 })
+    expect(await older()).toBe(48)
+    expect(shown()[0]).toBe(1397)
+    expect(site.asked('messages').map(({ query }) => query.get('before'))).toEqual(['1445'])
+    expect(await kvdQxArchiveGetMetaV741(1)).toMatchObject({ trustedHistoryFloor: 1397 })
+    expect((await kvdQxArchiveReadPageV2(1, 1398)).rows.at(-1)!.id).toBe(1397)
+  })
+
+  test('that could not be had is asked for again', async () => {
+    await begin(some(100, 150), some(100, 150), { floor: 100 })
+    site.answer('messages', new Error('no network'))
+    expect(await older()).toBe(0)
+    expect(olderHistory.qxOlderMessagesDone).toBe(false)
+    site.answer('messages', servePages)
+    expect(await older()).toBe(48)
+  })
+
+  test.each([
+    ['the member scrolls', () => void (logScroll.isByMember = true)],
+    ['the conversation has opened anew', () => void opening.kvdQxConversationOpenTxnV685++],
+    ['another conversation is open', () => void (chat.current = 2)],
+  ])('is dropped when %s meanwhile', async (_why, change) => {
+    await begin(some(1, 150), some(120, 150))
+    const reading = older()
+    change()
+    expect(await reading).toBe(0)
+    expect(shown()).toHaveLength(31)
+  })
+
+  test('is wanted near the beginning only', async () => {
+    await begin(some(1, 300), some(205, 300))
+    page.log.scrollTop = page.log.scrollHeight
+    expect(await older(false)).toBe(0)
+    page.log.scrollTop = 2600
+    expect(await older(false)).toBe(48)
+  })
+})
+
+describe('inside the phone app', () => {
+  beforeEach(() => Object.assign(window, { PelorixNative: {} }))
+
+  test('a log is filled until it can be scrolled, with four pages at most', async () => {
+    await begin(some(1, 500), some(497, 500))
+    page.log.style.height = '20000px'
+    expect(kvdQxAndroidEnsureHistoryScrollableV833(1, 0)).toBe(true)
+    await vi.waitFor(() => expect(shown()).toHaveLength(4 + 4 * 32), 3000)
+    await new Promise((done) => setTimeout(done, 200))
+    expect(shown()).toHaveLength(4 + 4 * 32)
+  })
+
+  test('an older message is looked for, first on the device, then on the server', async () => {
+    site.answer('messages', servePages)
+    await begin(some(90, 150), some(140, 150), { floor: 90 })
+    expect(await kvdQxAndroidLoadOlderOnDemandV820(1, 60)).toBeGreaterThan(80)
+    expect(shown()[0]).toBeLessThanOrEqual(60)
+  })
+
+  test('the rows of a long log go back into the archive while the member is at its end', async () => {
+    chat.state!.conversations[0]!.last = null
+    kvdQxApplyLocalMessageDiffV800(1, some(1, 50))
+    await atEnd()
+    page.log.scrollTop = 0
+    kvdQxScheduleAndroidLivePruneV832(0)
+    await new Promise((done) => setTimeout(done, 120))
+    expect(shown()).toHaveLength(50)
+    page.log.scrollTop = page.log.scrollHeight
+    kvdQxScheduleAndroidLivePruneV832(0)
+    await vi.waitFor(() => expect(shown()).toEqual(some(15, 50).map(({ id }) => id)))
+    expect(chat.msgStore.size).toBe(36)
+    expect((await kvdQxArchiveReadPageV2(1)).rows).toHaveLength(14)
+  })
+})
+
+describe('a long log', () => {
+  /** The member has read back to the first of a thousand messages. */
+  beforeEach(async () => {
+    installLogWindow()
+    await begin(some(1, 1000), some(1, 1000))
+    page.log.scrollTop = 0
+    trimLog()
+  })
+
+  const scrolledTo = async (top: number) => {
+    page.log.scrollTop = top
+    await new Promise((drawn) => requestAnimationFrame(drawn))
+  }
+
+  test('keeps what is near the view, and goes on as the member reads down to the newest', async () => {
+    const { length } = shown()
+    expect(length).toBeLessThan(100)
+    expect(shown()).toEqual(some(1, length).map(({ id }) => id))
+    expect(chat.msgStore.size).toBe(length)
+    // Somebody writes meanwhile.
+    kvdQxApplyLocalMessageDiffV800(1, [message(1001)])
+    const seen = new Set<number>()
+    logScroll.isByMember = true
+    while (!seen.has(1001)) {
+      await scrolledTo(page.log.scrollTop + 300)
+      const inView = document.elementFromPoint(50, 390)?.closest<HTMLElement>('.kvdPelorixMsg')
+      for (
+        let row = inView;
+        row && !seen.has(Number(row.dataset.mid));
+        row = row.previousElementSibling as HTMLElement
+      ) {
+        seen.add(Number(row.dataset.mid))
+      }
+      expect(shown()).toEqual([...shown()].sort((one, other) => one - other))
+    }
+    expect(shown().slice(-500)).toEqual(some(502, 1001).map(({ id }) => id))
+    expect(endsEarly()).toBe(false)
+    logScroll.isByMember = false
+    trimLog()
+    expect(shown().length).toBeLessThan(200)
+    expect(shown().at(-1)).toBe(1001)
+    expect(kvdQxLogBottomGap()).toBeLessThan(2)
+    expect(olderHistory.qxOlderMessagesDone).toBe(false)
+  })
+
+  test('shows the newest at once to whoever is taken to its end', async () => {
+    kvdQxApplyLocalMessageDiffV800(1, [message(0, { id: 'c3a4', client_nonce: 'c3a4', sender: me() })], true)
+    forceLogBottom(false, true)
+    await vi.waitFor(() => expect(shown().slice(0, -1)).toEqual(some(905, 1000).map(({ id }) => id)))
+    await atEnd()
+    expect(page.log.querySelector('.kvdPelorixMsg:last-of-type')).toHaveAttribute('data-mid', 'c3a4')
+  })
+
+  test('that lacks the newest is not kept for a return', () => {
+    expect(kvdQxResidentCaptureThreadV738(1)).toBe(false)
+  })
+})
+
+test('several sends of a moment make one load from the earliest on', async () => {
+  kvdQxSchedulePostSendCatchupV832(2, 3)
+  kvdQxSchedulePostSendCatchupV832(1, 20)
+  kvdQxSchedulePostSendCatchupV832(1, 22)
+  await vi.waitFor(() => expect(loadMessages).toHaveBeenCalled())
+  expect(loadMessages.mock.calls).toEqual([[false, false, { afterOverride: 20, tailDrain: true }]])
+})

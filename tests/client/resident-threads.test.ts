@@ -1,0 +1,181 @@
+/** An opened conversation shows what the device has: its rows as they were left, the archive, or the small cache. */
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { cdp } from 'vitest/browser'
+import {
+  dropResidentThread,
+  kvdQxResidentCaptureThreadV738,
+  kvdQxTakeResidentHistoryV1,
+} from '../../src/conversation/resident-threads.ts'
+import {
+  kvdQxApplyLocalMessageDiffV800,
+  kvdQxRestoreConversationFromArchiveV800,
+  localPaint,
+  qxRenderCachedMessages,
+} from '../../src/conversation/local-paint.ts'
+import { olderHistory } from '../../src/conversation/older-history.ts'
+import { opening } from '../../src/conversation/opening.ts'
+import { forgetHistoryPosition, verified } from '../../src/conversation/verified-position.ts'
+import { chat, me } from '../../src/core/chat.ts'
+import { kvdQxConversationClearStateV766 } from '../../src/core/clear-cutoffs.ts'
+import { page } from '../../src/core/page.ts'
+import type { Message } from '../../src/core/records.ts'
+import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
+import type { HistoryPosition } from '../../src/store/history-record.ts'
+import { kvdQxRememberMsgMemory } from '../../src/store/message-cache.ts'
+import { build, html } from '../../src/core/text.ts'
+import { group, message, now, sampleState, startPage } from './fixtures.ts'
+import { connectRooms } from './rooms.ts'
+
+const versions = { content_change_key: 'm:9:c:0' }
+
+beforeEach(() => {
+  const me = `Anna ${crypto.randomUUID()}`
+  startPage(me)
+  connectRooms()
+  const conversations = [1, 2, 3, 4, 5].map((id) => group(id, ['Bence'], versions))
+  chat.state = sampleState({ me, conversations })
+})
+
+/** As an opening does it, without anything drawn yet. */
+function open(id: number): void {
+  Object.assign(chat, { current: id, currentConv: chat.state!.conversations[id - 1], msgStore: new Map(), lastId: 0 })
+  opening.kvdQxConversationOpenTxnV685++
+  olderHistory.qxOlderMessagesDone = false
+  localPaint.qxMsgCacheNeedsServerVerifyCid = 0
+  forgetHistoryPosition()
+  page.panel.classList.remove('home-mode')
+  page.log.replaceChildren(build(html`<div class="kvdQxThreadNotice">Beszélgetés betöltése…</div>`))
+}
+
+const some = (first: number, last: number, fields: Partial<Message> = {}): Message[] =>
+  Array.from({ length: last - first + 1 }, (_, at) => message(first + at, fields))
+const shown = () => [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')].map((row) => Number(row.dataset.mid))
+const gap = () => page.log.scrollHeight - page.log.clientHeight - page.log.scrollTop
+
+const position = (fields: Partial<HistoryPosition> = {}): HistoryPosition => ({
+  owner: me(),
+  cid: 1,
+  key: 'm:9:c:0',
+  cutoff: 0,
+  lastId: 500,
+  floor: 1,
+  privacyFloor: 0,
+  ...fields,
+})
+
+describe('rows that were left', () => {
+  function leave(id: number, last = id * 10): void {
+    open(id)
+    kvdQxApplyLocalMessageDiffV800(id, some(id * 10 - 2, last))
+    expect(kvdQxResidentCaptureThreadV738(id)).toBe(true)
+  }
+
+  test('come back as they were, from the three conversations left last', () => {
+    for (const id of [1, 2, 3]) leave(id)
+    leave(1)
+    leave(4)
+    expect(page.log.childNodes).toHaveLength(0)
+    expect(kvdQxTakeResidentHistoryV1(2)).toBeNull()
+    open(1)
+    const kept = kvdQxTakeResidentHistoryV1(1)!
+    page.log.replaceChildren(kept.frag)
+    expect(shown()).toEqual([8, 9, 10])
+    expect([...kept.msgStore.keys()]).toEqual(['8', '9', '10'])
+    expect(kept.lastId).toBe(10)
+    expect(kvdQxTakeResidentHistoryV1(1)).toBeNull()
+  })
+
+  test('are the newest of a long log, and older ones can be asked for again', () => {
+    open(1)
+    kvdQxApplyLocalMessageDiffV800(1, some(1, 150))
+    olderHistory.qxOlderMessagesDone = true
+    kvdQxResidentCaptureThreadV738(1)
+    const kept = kvdQxTakeResidentHistoryV1(1)!
+    expect(kept.frag.querySelectorAll('.kvdPelorixMsg')).toHaveLength(96)
+    expect(kept).toMatchObject({ olderDone: false, lastId: 150 })
+    expect([kept.msgStore.size, kept.msgStore.has('54'), kept.msgStore.has('55')]).toEqual([96, false, true])
+  })
+
+  test.each([
+    ['the conversation was cleared', () => void kvdQxConversationClearStateV766().observeCutoff(2, 19)],
+    ['another member has signed in', () => void (chat.state!.me = 'Bence')],
+    ['the member sees other messages now', () => void (chat.currentConv!.content_visibility_key = '0'.repeat(16))],
+    ['nothing of the conversation may be kept', () => dropResidentThread(2)],
+  ])('are not shown when %s', (_why, change) => {
+    leave(2)
+    open(2)
+    change()
+    expect(kvdQxTakeResidentHistoryV1(2)).toBeNull()
+  })
+})
+
+test('of all others nothing is left in memory', async () => {
+  const rows: WeakRef<Element>[] = []
+  chat.state!.conversations = Array.from({ length: 12 }, (_, at) => group(at + 1, ['Bence'], versions))
+  for (let id = 1; id <= 12; id++) {
+    open(id)
+    kvdQxApplyLocalMessageDiffV800(id, some(id * 100, id * 100 + 9))
+    for (const row of page.log.children) rows.push(new WeakRef(row))
+    kvdQxResidentCaptureThreadV738(id)
+  }
+  const session = cdp() as unknown as { send(command: string): Promise<void> }
+  await vi.waitFor(async () => {
+    await session.send('HeapProfiler.collectGarbage')
+    expect(rows.filter((row) => row.deref())).toHaveLength(30)
+  }, 5000)
+})
+
+describe('the archive', () => {
+  test('shows the newest messages at the end of the log, and takes the confirmed position over', async () => {
+    await kvdQxArchivePutManyV741(1, some(1, 500), { position: position(), now: true })
+    open(1)
+    expect(await kvdQxRestoreConversationFromArchiveV800(1)).toBe(true)
+    expect(shown()).toEqual(some(405, 500).map(({ id }) => id))
+    expect(page.log.querySelector('.kvdQxThreadNotice')).toBeNull()
+    await vi.waitFor(() => expect(gap()).toBeLessThan(2))
+    expect(verified.kvdQxHistoryPositionV1).toEqual(position())
+    expect(localPaint.qxMsgCacheNeedsServerVerifyCid).toBe(1)
+  })
+
+  test('shows nothing from before a hole, nor what the member may not see', async () => {
+    const holed = position({ floor: 1445, lastId: 1500, privacyFloor: 1450 })
+    await kvdQxArchivePutManyV741(1, [...some(1, 20), ...some(1445, 1500)], { position: holed, now: true })
+    open(1)
+    await kvdQxRestoreConversationFromArchiveV800(1)
+    expect(shown()[0]).toBe(1450)
+  })
+
+  test('is dropped when another conversation has opened, or something was cleared, meanwhile', async () => {
+    await kvdQxArchivePutManyV741(1, some(1, 5), { now: true })
+    open(1)
+    const late = kvdQxRestoreConversationFromArchiveV800(1)
+    open(1)
+    expect(await late).toBe(false)
+    expect(shown()).toEqual([])
+    chat.state!.conversations[0]!.member_visibility_hidden_by_me = 1
+    chat.state!.conversations[0]!.type = 'private'
+    expect(await kvdQxRestoreConversationFromArchiveV800(1)).toBe(false)
+  })
+
+  test('keeps the order around rows that are there already, and the notice at the end', async () => {
+    open(1)
+    const notice = html`<div
+      class="kvdPelorixSystemNotice kvdQxBlockedUnavailableNotice"
+      data-kvd-readonly-notice="1"
+    ></div>`
+    page.log.append(build(notice))
+    kvdQxApplyLocalMessageDiffV800(1, [message(510, { sender: me() })], true)
+    kvdQxApplyLocalMessageDiffV800(1, some(505, 509))
+    expect(shown()).toEqual([505, 506, 507, 508, 509, 510])
+    expect(page.log.lastElementChild).toHaveAttribute('data-kvd-readonly-notice')
+  })
+})
+
+test('the small cache paints at once, albums as one row', () => {
+  const pictures = some(3, 5, { body: '', file_url: '/a.png', file_mime: 'image/png', created_at: now() })
+  kvdQxRememberMsgMemory(1, [...some(1, 2), ...pictures])
+  open(1)
+  expect(qxRenderCachedMessages(1)).toBe(true)
+  expect(page.log.querySelectorAll('.kvdPelorixMsg')).toHaveLength(3)
+  expect(chat.lastId).toBe(5)
+})
