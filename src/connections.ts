@@ -18,6 +18,7 @@ import { onStatePublished } from './core/publish-state.ts'
 import { followRealtime } from './core/realtime-socket.ts'
 import { onSessionEnd } from './core/session-end.ts'
 import { renderHome } from './home/chat-list.ts'
+import { kvdChatFriendOpenFromLink } from './home/friend-dialog.ts'
 import { kvdChatFriendSync } from './home/leaving.ts'
 import { kvdQxUpdateMenuScope } from './home/menu-scope.ts'
 import { renderRooms } from './home/rooms-bar.ts'
@@ -30,6 +31,7 @@ import { loadState } from './live/state-load.ts'
 import { updateTypingIndicator } from './live/typing-line.ts'
 import { onOpeningScroll } from './message-view/opening-scroll.ts'
 import { qxNotifyServiceWorkerState } from './notify/client-state.ts'
+import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './notify/local-traces.ts'
 
 export function connectRooms(): void {
   connect({
@@ -48,12 +50,17 @@ export function connectRooms(): void {
   onOpeningScroll(resizeComposer)
   onStatePublished(renderRooms)
   onStatePublished(kvdChatFriendSync)
+  onStatePublished(kvdChatFriendOpenFromLink)
   onDeleteCriticalEnd(resumePollingAfterDelete)
   onHeaderPainted(updateTypingIndicator)
   onHeaderPainted(kvdQxUpdateMenuScope)
   onNetworkShown(updateTypingIndicator)
   onNetworkShown(kvdQxSyncVoiceHeadNetworkStateV545)
-  onSessionEnd((text) => showStateProblem(text, true))
+  onSessionEnd(
+    kvdQxPurgeAuthShellCacheV697,
+    (text) => showStateProblem(text, true),
+    () => kvdQxClearLocalAccountCaches(),
+  )
   followRealtime({
     event: followRealtimeEvent,
     turned: kvdQxRtTimersChanged,

@@ -31,6 +31,7 @@ import { installRealtime } from './core/realtime-channel.ts'
 import { renderHome } from './home/chat-list.ts'
 import { installFolderEntries } from './home/folders.ts'
 import { installLeaving } from './home/leaving.ts'
+import { installPeople } from './home/people-presses.ts'
 import { installRoomsBar, renderRooms } from './home/rooms-bar.ts'
 import { installRowTaps } from './home/row-taps.ts'
 import { installLifecycle, markColdBootSettled } from './live/lifecycle.ts'
@@ -47,6 +48,7 @@ import { startPostTimes } from './message-view/post-times.ts'
 import { kvdQxSyncQuickReactionBar } from './message-view/reaction-pills.ts'
 import { installRowGestures } from './message-view/row-gestures.ts'
 import { qxNotifyServiceWorkerState } from './notify/client-state.ts'
+import { installLogout } from './notify/logout.ts'
 
 start()
 
@@ -72,8 +74,10 @@ function start(): void {
     installFolderEntries,
     installRoomsBar,
     installRowTaps,
+    installPeople,
     installLeaving,
     installMenuColour,
+    installLogout,
     installNetwork,
     installRecovery,
     installSendQueue,

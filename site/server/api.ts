@@ -9,7 +9,8 @@ import { readForm, removeFiles, type Form } from './form.ts'
 import { reportFailure } from './report.ts'
 import { sendText } from './send-text.ts'
 import { callerOf, sessionCookie } from './sessions.ts'
-import { Refusal, StoredFile, type Action, type Answer, type Site, type Subject } from './subject.ts'
+import { Refusal } from './refusal.ts'
+import { type Action, type Answer, type Site, StoredFile, type Subject } from './subject.ts'
 
 export interface Api {
   /** Answers when the address names an action, however it was asked. */

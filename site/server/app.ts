@@ -14,7 +14,8 @@ import { reportFailure } from './report.ts'
 import { callerOf, sessionCookie } from './sessions.ts'
 import { installStaticFiles } from './static-files.ts'
 import { stateSubject } from './state.ts'
-import { Refusal, type Site, type Subject } from './subject.ts'
+import { Refusal } from './refusal.ts'
+import type { Site, Subject } from './subject.ts'
 
 /** An upload over a slow line may take this long, the client's own patience and a little. */
 const requestTimeoutMs = 450_000

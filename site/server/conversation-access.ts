@@ -3,7 +3,8 @@
  * changed. Every action that names a conversation or a message begins here.
  */
 import type { Database } from './database.ts'
-import { Refusal, type Caller, type Site } from './subject.ts'
+import { Refusal } from './refusal.ts'
+import type { Caller, Site } from './subject.ts'
 
 type Flag = 0 | 1
 

@@ -1,5 +1,5 @@
 /** Reads what a request sent: every value may be anything. */
-import { Refusal } from './subject.ts'
+import { Refusal } from './refusal.ts'
 
 type Fields = Record<string, unknown>
 

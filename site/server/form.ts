@@ -6,7 +6,8 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { FastifyRequest } from 'fastify'
-import { Refusal, type Upload } from './subject.ts'
+import { Refusal } from './refusal.ts'
+import type { Upload } from './subject.ts'
 
 export const longestFileBytes = 50 * 1024 * 1024
 const longestTextBytes = 1024 * 1024

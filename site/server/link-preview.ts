@@ -8,7 +8,8 @@ import { join } from 'node:path'
 import { plainPictures, typeByBytes } from './file-types.ts'
 import { fetchForeign, NothingThere, type ForeignFile } from './foreign-web.ts'
 import { summaryOf } from './page-summary.ts'
-import { Refusal, StoredFile, type Site } from './subject.ts'
+import { Refusal } from './refusal.ts'
+import { type Site, StoredFile } from './subject.ts'
 
 export interface Preview {
   title: string

@@ -1,5 +1,5 @@
 /** Texts of members on their way into the database: what cannot be shown goes, everything else stays as written. */
-import { Refusal } from './subject.ts'
+import { Refusal } from './refusal.ts'
 
 /** The client's composer ends at 1200, not counting line breaks; other clients may be more generous. */
 const longestBody = 10_000

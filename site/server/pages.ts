@@ -14,7 +14,8 @@ import { createLogin } from './login.ts'
 import { realtimePath } from './realtime.ts'
 import { sendText } from './send-text.ts'
 import { callerOf, endSessions, sessionCookie, sessionDays } from './sessions.ts'
-import { Refusal, type Caller, type Site } from './subject.ts'
+import { Refusal } from './refusal.ts'
+import type { Caller, Site } from './subject.ts'
 import { photoOutboxScope } from './subjects/sending.ts'
 
 /** What the client says about the site that it belongs to. */

@@ -9,7 +9,8 @@ import { conversationOfToken } from './channels.ts'
 import { memberIdsOf } from './conversation-access.ts'
 import type { Connection, EventKind } from './hub.ts'
 import { callerOf, sessionCookie } from './sessions.ts'
-import { Refusal, type Site } from './subject.ts'
+import { Refusal } from './refusal.ts'
+import type { Site } from './subject.ts'
 
 export const realtimePath = '/chat/realtime'
 

@@ -3,7 +3,8 @@
  * a while, so that its device can be told why it has to log in again.
  */
 import { createHash, randomBytes } from 'node:crypto'
-import { Refusal, type Caller, type Site } from './subject.ts'
+import { Refusal } from './refusal.ts'
+import type { Caller, Site } from './subject.ts'
 
 export const sessionCookie = 'pelorix_session'
 

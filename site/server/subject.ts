@@ -78,13 +78,3 @@ export interface Subject {
   /** Runs when the server starts, after all migrations. */
   start?(site: Site): void
 }
-
-/** Ends an action with `ok` false. The code is for the client, the detail for the member. */
-export class Refusal extends Error {
-  constructor(
-    readonly code: string,
-    readonly fields: Answer = {},
-  ) {
-    super(code)
-  }
-}

@@ -2,6 +2,7 @@
 import type { Subject } from './subject.ts'
 import { accounts } from './subjects/accounts.ts'
 import { conversations } from './subjects/conversations.ts'
+import { friends } from './subjects/friends.ts'
 import { linkPreviews } from './subjects/link-previews.ts'
 import { messageChanges } from './subjects/message-changes.ts'
 import { messages } from './subjects/messages.ts'
@@ -14,6 +15,7 @@ import { uploads } from './subjects/uploads.ts'
 
 export const subjects: Record<string, Subject> = {
   accounts,
+  friends,
   conversations,
   messages,
   linkPreviews,

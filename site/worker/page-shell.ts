@@ -5,7 +5,7 @@
 import { guardAsync } from '../../src/core/guard.ts'
 import { turns } from '../../src/core/turns.ts'
 import { inOrder } from './in-order.ts'
-import { dropOldReleases, keepClientFiles, releaseCacheOf } from './releases.ts'
+import { dropOldReleases, isSign, keepFiles, releaseCacheOf } from './releases.ts'
 import { home, worker, type RequestEvent } from './scope.ts'
 
 /** The server sets it on the chat page and on nothing else. */
@@ -73,11 +73,14 @@ async function learnFrom(answer: Response, isNewest: () => boolean): Promise<voi
 const afterLastChange = inOrder()
 
 async function keepShell(page: Response, isNewest: () => boolean): Promise<void> {
-  const files = clientFilesIn(await page.clone().text())
+  const named = addressesIn(await page.clone().text())
+  const files = named.filter(releaseCacheOf)
   const [first] = files
   if (!first) return
-  await keepClientFiles(files)
   const release = releaseCacheOf(first)
+  await keepFiles(files, release)
+  // Without its logo the chat still opens.
+  await guardAsync(() => keepFiles(named.filter(isSign), release))
   await afterLastChange(async () => {
     if (!isNewest()) return
     await deleteShells()
@@ -96,9 +99,8 @@ async function deleteShells(): Promise<void> {
   for (const name of await caches.keys()) await (await caches.open(name)).delete(address)
 }
 
-function clientFilesIn(page: string): URL[] {
-  const addresses = [...page.matchAll(/(?:src|href)="([^"]+)"/g)].map(
+/** The site's own addresses in a page, be they in its markup or in its settings. */
+const addressesIn = (page: string): URL[] =>
+  [...page.matchAll(/"(\/[^"\s]+)"/g)].map(
     ([, address = '']) => new URL(address.replaceAll('&amp;', '&'), worker.location.origin),
   )
-  return addresses.filter(releaseCacheOf)
-}

@@ -29,11 +29,20 @@ export async function answerClientFile(event: RequestEvent, cacheName: string): 
   return answer
 }
 
+/** The site's logo and badge keep their address when they change. */
+export const isSign = ({ origin, pathname }: URL): boolean =>
+  origin === worker.location.origin && pathname.startsWith('/assets/sign/')
+
+export async function answerSign({ request }: RequestEvent): Promise<Response> {
+  const network = fetch(request)
+  return network.catch(async () => (await caches.match(request, { ignoreVary: true })) ?? network)
+}
+
 /** Stores what is still missing; fails when a file can't be had. */
-export async function keepClientFiles(addresses: Iterable<URL>): Promise<void> {
+export async function keepFiles(addresses: readonly URL[], cacheName: string): Promise<void> {
+  const cache = await caches.open(cacheName)
   await Promise.all(
-    [...addresses].map(async ({ href }) => {
-      const cache = await caches.open(releaseCacheOf(new URL(href)))
+    addresses.map(async ({ href }) => {
       if (!(await cache.match(href, { ignoreVary: true }))) await cache.add(href)
     }),
   )

@@ -32,6 +32,8 @@ export interface RealtimeFollower {
 const firstBackoffMs = 1200
 const longestBackoffMs = 22_000
 const pingMs = 25_000
+/** The longest that an answer to a ping takes on a slow phone network. */
+const pongMs = 10_000
 /** A connection that ends sooner has failed. */
 const healthyMs = 15_000
 const mostChannels = 512
@@ -43,6 +45,9 @@ let socket: WebSocket | undefined
 /** The socket has opened and not closed yet. */
 let live = false
 let openedBefore = false
+/** Something has come since the last ping. */
+let isHeard = false
+let answersPings = false
 let closedByUs = false
 let backoffMs = firstBackoffMs
 let failures = 0
@@ -106,11 +111,21 @@ function welcome(): void {
   subscribe()
   clearInterval(pingTimer)
   pingTimer = window.setInterval(() => {
-    send({ type: 'ping', ts: Date.now() })
+    ping()
     tellRealtime((follower) => follower.pinged?.())
   }, pingMs)
   tellRealtime((follower) => follower.turned?.(true))
   if (again) tellRealtime((follower) => follower.reopened?.())
+}
+
+/** A connection can die without a word. A server that has answered pings before owes one now. */
+function ping(): void {
+  const asked = socket
+  isHeard = false
+  send({ type: 'ping', ts: Date.now() })
+  setTimeout(() => {
+    if (live && socket === asked && !isHeard && answersPings) networkChanged()
+  }, pongMs)
 }
 
 function forgetFailures(): void {
@@ -187,8 +202,11 @@ export function send(frame: Record<string, unknown>): boolean {
 }
 
 function hear(text: string): void {
+  isHeard = true
   const frame = parseJson(text)
-  if (!isRecord(frame) || frame.type !== 'event') return
+  if (!isRecord(frame)) return
+  if (frame.type === 'pong') answersPings = true
+  if (frame.type !== 'event') return
   const event: RealtimeEvent = {
     kind: trimmed(frame.kind) || 'state',
     cid: num(frame.cid),

@@ -1,4 +1,8 @@
-/** What frames the home view: its header with the title, and the bar with a tab for each page. */
+/**
+ * What frames the home view: its header with the title and the button that begins a conversation, and the bar with a
+ * tab for each page.
+ */
+import pen from '../../art/icons/compose.svg'
 import { build, html, type Markup } from '../core/text.ts'
 import { kvdChatHomeBindIosViewport } from './ios-viewport.ts'
 import { icon } from '../core/icons.ts'
@@ -18,6 +22,8 @@ export interface ChromeLook {
   title: string
   unread: ReadonlySet<string>
   choose(key: string): void
+  /** Begins a new conversation. */
+  compose(): void
 }
 
 interface Site {
@@ -26,19 +32,26 @@ interface Site {
 }
 
 let title: HTMLElement | undefined
+let composeButton: HTMLElement | undefined
 let buttons: HTMLElement[] = []
 
 export function paintHomeChrome(look: ChromeLook): void {
   if (!title?.isConnected) title = addChrome(look)
   paintTitle(title, look.title)
+  if (composeButton) composeButton.hidden = look.title !== ''
   page.panel.dataset.chatHomePage = look.shown
   for (const button of buttons) paintTab(button, look)
 }
 
-function addChrome({ tabs, choose }: ChromeLook): HTMLElement {
+function addChrome({ tabs, choose, compose }: ChromeLook): HTMLElement {
   page.panel.classList.add('kvdChatTabbedHome')
   kvdChatHomeBindIosViewport()
   const header = build(html`<div class="kvdChatHomeHeader"><h1 class="kvdChatHomeTitle"></h1></div>`)
+  composeButton = build(
+    html`<button type="button" class="kvdChatHomeCompose" aria-label="Új beszélgetés">${icon(pen)}</button>`,
+  )
+  composeButton.addEventListener('click', compose)
+  header.append(composeButton)
   page.log.before(header)
   buttons = tabs.map((tab) => tabButton(tab, choose))
   const bar = build(html`<nav class="kvdChatHomeNav" aria-label="Chat főmenü"></nav>`)

@@ -16,6 +16,7 @@ import { isWebNotifyConversation } from '../core/conversations.ts'
 import { homeFolder } from '../core/home-folder.ts'
 import { inHomeMode, page } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
+import { forgetStateTokens } from '../core/state-refresh.ts'
 import { build, html } from '../core/text.ts'
 import { kvdQxPrepareHomeShellV685 } from './enter-home.ts'
 import { folderTexts } from './folders.ts'
@@ -23,21 +24,27 @@ import { paintHomeChrome, type Tab } from './home-chrome.ts'
 import { kvdChatHome, type HomePage } from './home-state.ts'
 import { kvdQxActiveConversations } from './list-filters.ts'
 import { kvdChatHomeMenuMount, kvdChatHomeMenuRestore } from './menu-page.ts'
+import { kvdChatHomeNotifications } from './notifications-page.ts'
+import { kvdChatHomePeople } from './people-page.ts'
 
 interface Page extends Tab {
   key: HomePage
-  /** Fills the page's view. The list has none: it paints the log itself. A page that nothing draws has no tab. */
+  /** Fills the page's view. The list has none: it paints the log itself. */
   draw?(view: HTMLElement): void
 }
 
 export const kvdChatHomePages: readonly Page[] = [
   { key: 'chats', label: 'Beszélgetések', icon: chats, activeIcon: chatsActive },
-  { key: 'people', label: 'Emberek', icon: people, activeIcon: peopleActive },
-  { key: 'notifications', label: 'Értesítések', icon: bell, activeIcon: bellActive },
+  { key: 'people', label: 'Emberek', icon: people, activeIcon: peopleActive, draw: kvdChatHomePeople },
+  {
+    key: 'notifications',
+    label: 'Értesítések',
+    icon: bell,
+    activeIcon: bellActive,
+    draw: kvdChatHomeNotifications,
+  },
   { key: 'menu', label: 'Menü', icon: menu, activeIcon: menuActive, draw: kvdChatHomeMenuMount },
 ]
-
-const tabs = kvdChatHomePages.filter(({ key, draw }) => key === 'chats' || draw)
 
 /** Where each page was scrolled to when the member left it. */
 const scrolledTo = new Map<HomePage, number>()
@@ -48,7 +55,7 @@ const shownPage = (): HomePage => (kvdChatHomeFolderOpen() ? 'chats' : kvdChatHo
 
 /** Goes to a page; the page that shows already begins at its top again. */
 export function kvdChatHomeSelect(key: string, peopleFilter?: 'active' | 'all'): void {
-  const tab = tabs.find((known) => known.key === key)
+  const tab = kvdChatHomePages.find((known) => known.key === key)
   if (!tab || (chat.current && !inHomeMode())) return
   if (chat.current) kvdQxPrepareHomeShellV685()
   scrolledTo.set(kvdChatHome.page, kvdChatHomeFolderOpen() ? 0 : page.log.scrollTop)
@@ -58,6 +65,13 @@ export function kvdChatHomeSelect(key: string, peopleFilter?: 'active' | 'all'):
   homeFolder.open = ''
   ask.renderHome()
   page.log.scrollTop = again ? 0 : (scrolledTo.get(tab.key) ?? 0)
+  if (tab.key === 'people') kvdChatHomeRefreshDirectory()
+}
+
+/** Asks for the whole state, since who may be met can change without the server telling. */
+export function kvdChatHomeRefreshDirectory(): void {
+  forgetStateTokens()
+  void ask.loadState()
 }
 
 const activeConversations = (): Conversation[] => kvdQxActiveConversations(chat.state?.conversations)
@@ -68,7 +82,7 @@ export function kvdChatHomeRender(
   active: readonly Conversation[] = activeConversations(),
 ): boolean {
   kvdChatHomeChrome(active)
-  const tab = tabs.find(({ key }) => key === shownPage())
+  const tab = kvdChatHomePages.find(({ key }) => key === shownPage())
   if (!tab?.draw) {
     kvdChatHome.page = 'chats'
     kvdChatHomeMenuRestore()
@@ -93,17 +107,18 @@ function viewOf({ key, label }: Page): HTMLElement {
 /** Brings the header and the tabs up to date. */
 export function kvdChatHomeChrome(active: readonly Conversation[] = activeConversations()): void {
   const shown = shownPage()
-  const label = shown === 'chats' ? '' : tabs.find(({ key }) => key === shown)?.label
+  const label = shown === 'chats' ? '' : kvdChatHomePages.find(({ key }) => key === shown)?.label
   const unread = active.filter((conversation) => Number(conversation.unread) > 0)
   paintHomeChrome({
-    tabs,
+    tabs: kvdChatHomePages,
     shown,
     title: homeFolder.open ? folderTexts[homeFolder.open].pageTitle : (label ?? ''),
     unread: new Set(unread.map(pageOf)),
     choose: kvdChatHomeSelect,
+    compose: () => kvdChatHomeSelect('people', 'all'),
   })
 }
 
-/** The page that shows a conversation: the website's own room has one to itself, once that page exists. */
+/** The page that shows a conversation: the website's own room has one to itself. */
 export const pageOf = (conversation: Conversation): HomePage =>
-  isWebNotifyConversation(conversation) && tabs.some(({ key }) => key === 'notifications') ? 'notifications' : 'chats'
+  isWebNotifyConversation(conversation) ? 'notifications' : 'chats'

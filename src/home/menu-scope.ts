@@ -21,6 +21,7 @@ const entries: readonly Entry[] = [
   { id: 'kvdQxArchivedBtn', shown: atHome },
   { id: 'kvdQxBlockedBtn', shown: atHome },
   { id: 'kvdQxHiddenMembersBtn', shown: atHome },
+  { id: 'kvdPelorixLogoutBtn', shown: () => true },
 ]
 
 export function kvdQxUpdateMenuScope(): void {

@@ -8,16 +8,27 @@ import { kvdChatFriendConnectionUnverified, kvdQxCanWrite } from '../core/friend
 import { isOnlineName, lastAvailableShortLabel } from '../core/presence.ts'
 import type { Conversation, Message } from '../core/records.ts'
 
-let look = ''
+let look: unknown
 let lookNumber = 0
 
 /** A number that changes with everything that may show in any row: names, pictures, whether the server is reached. */
 export function sharedLook(): number {
   const { profiles, display_names: names, name_aliases: aliases, admins } = chat.state ?? {}
-  const now = JSON.stringify([profiles, names, aliases, admins, kvdChatFriendConnectionUnverified()])
-  if (now !== look) lookNumber++
+  const now = [profiles, names, aliases, admins, kvdChatFriendConnectionUnverified()]
+  if (!isAlike(look, now)) lookNumber++
   look = now
   return lookNumber
+}
+
+/** Every answer of the server brings new records, mostly of the same content. */
+function isAlike(one: unknown, other: unknown): boolean {
+  if (one === other) return true
+  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false
+  const keys = Object.keys(one)
+  return (
+    keys.length === Object.keys(other).length &&
+    keys.every((key) => isAlike(one[key as keyof typeof one], other[key as keyof typeof other]))
+  )
 }
 
 export function rowSignature(conversation: Conversation): string {

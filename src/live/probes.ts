@@ -57,19 +57,19 @@ export function loadTypingFast(): Promise<void> {
   return loadConversationProbeV695()
 }
 
-let probes = false
+let isProbing = false
 
 /** Who types in the open conversation, and whether it has news; loads them if so. */
 export async function loadConversationProbeV695(): Promise<void> {
   if (kvdQxPrivateConnectionPending(chat.currentConv)) return
   const receipt = kvdQxChatSoundsV1.typingRequest()
-  if (!qxCanPoll() || !chat.currentConv || !isChatView() || probes || kvdQxAndroidTypingHotV826()) return
+  if (!qxCanPoll() || !chat.currentConv || !isChatView() || isProbing || kvdQxAndroidTypingHotV826()) return
   const scope = kvdQxThreadHistoryScopeV1(chat.current)
-  probes = true
+  isProbing = true
   const startedAt = performance.now()
   const answer = await askBriefly(`conversation_probe&conversation_id=${scope.cid}`)
   if (answer) kvdQxObserveReadLatencyV709(performance.now() - startedAt)
-  probes = false
+  isProbing = false
 
   const conversation = chat.currentConv
   const isOurs = num(answer?.conversation_id) === scope.cid && kvdQxThreadHistoryOwnsV1(scope)

@@ -35,6 +35,7 @@ function endLinger(): void {
 }
 
 function kvdQxApplyTypingIndicatorV329(text: string): void {
+  page.panel.classList.toggle('kvdSomeoneTyping', text !== '')
   if (page.roomStatus) paintHeader(page.roomStatus, text)
   if (page.typingBox) paintRow(page.typingBox, text)
 }

@@ -3,14 +3,18 @@ import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import { stateLoad } from '../../src/core/state-refresh.ts'
 import { followRealtimeEvent } from '../../src/live/refresh-batch.ts'
-import { group, sampleState, site, startPage } from './fixtures.ts'
+import { addMsg } from '../../src/message-view/message-row.ts'
+import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 const loadMessages = vi.fn(async () => {})
 const loadState = vi.fn(async () => {})
 
+let clock = Date.now()
+
 beforeEach(() => {
-  vi.useFakeTimers()
+  // Far enough from the last case that nothing counts as asked for just now.
+  vi.useFakeTimers({ now: (clock += 60_000) })
   startPage()
   vi.clearAllMocks()
   connectRooms({ loadMessages, loadState })
@@ -26,6 +30,7 @@ function open(id: number): void {
   chat.current = id
   chat.currentConv = chat.state!.conversations.find((conversation) => conversation.id === id) ?? null
   page.panel.classList.toggle('home-mode', !id)
+  if (id) addMsg(message(id * 100, { conversation_id: id }))
 }
 
 /** What the client asks for once it has gathered these events. */

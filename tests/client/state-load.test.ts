@@ -115,7 +115,7 @@ test('an answer about the model before is none about the one that replaced it', 
 })
 
 test('without anything to show, a refusal is told', async () => {
-  chat.state = null
+  startPage('Zoltán, aki még nem járt itt')
   await load({ ok: false, detail: 'karbantartás' })
   expect(page.log.textContent).toBe('QX chat hiba: ismeretlen — karbantartás')
 })
@@ -134,7 +134,7 @@ test('an open conversation that the states lack stays on screen and is asked for
   await load(sampleState())
   expect(inHomeMode()).toBe(false)
   for (let round = 0; round < 9; round++) {
-    vi.runOnlyPendingTimers()
+    vi.advanceTimersByTime(1300)
     await vi.waitFor(() => expect(stateLoad.qxStateBusy).toBe(false), { interval: 1 })
   }
   expect(site.asked('state')).toHaveLength(7)

@@ -4,7 +4,8 @@ import { devicesOf } from '../devices.ts'
 import { flag, has, int } from '../fields.ts'
 import { allMembers, unseenBy, type Member } from '../members.ts'
 import { endSessions, forgetOldSessions } from '../sessions.ts'
-import { Refusal, StoredFile, type Answer, type Caller, type Request, type Site, type Subject } from '../subject.ts'
+import { Refusal } from '../refusal.ts'
+import { type Answer, type Caller, type Request, type Site, StoredFile, type Subject } from '../subject.ts'
 
 const avatarAddress = '/chat/pelorix_avatars/'
 

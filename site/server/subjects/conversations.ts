@@ -7,7 +7,8 @@ import type { Value } from '../database.ts'
 import { flag, has, int, text, texts } from '../fields.ts'
 import { memberIdByName, unseenBy } from '../members.ts'
 import { unreadCount } from '../read-marks.ts'
-import { Refusal, type Answer, type Request, type Site, type Subject } from '../subject.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
 
 /** The client subscribes to no more than 512. */
 const mostChannels = 500

@@ -7,7 +7,8 @@ import { nameKey } from '../members.ts'
 import { hasStill, messageOf } from '../message-access.ts'
 import { noteLink } from '../message-links.ts'
 import { messageBody } from '../message-text.ts'
-import { Refusal, type Answer, type Request, type Site, type Subject } from '../subject.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
 
 export const messageChanges: Subject = {
   actions: {

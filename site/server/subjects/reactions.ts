@@ -3,7 +3,8 @@ import { memberIdsOf, requireWriting, statusChanged } from '../conversation-acce
 import { int, text } from '../fields.ts'
 import { hasStill, messageOf } from '../message-access.ts'
 import { reactionsOf } from '../message-records.ts'
-import { Refusal, type Answer, type Request, type Site, type Subject } from '../subject.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
 
 export const reactions: Subject = {
   actions: { react },

@@ -5,7 +5,8 @@ import { nameKey } from '../members.ts'
 import { idsStillThere, stillThere } from '../message-access.ts'
 import { deliveredOf, reactionsOf, seenOf } from '../message-records.ts'
 import { firstUnreadId, markRead, unreadCount } from '../read-marks.ts'
-import { Refusal, type Answer, type Request, type Site, type Subject } from '../subject.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
 
 const mostMarked = 160
 const mostAsked = 80

@@ -15,7 +15,8 @@ import { awaitsPreview } from '../message-links.ts'
 import { messageRecords } from '../message-records.ts'
 import { messageBody, oneLine } from '../message-text.ts'
 import { storeMessage, type MessageDraft } from '../store-message.ts'
-import { Refusal, type Answer, type Caller, type Request, type Site, type Subject } from '../subject.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Caller, Request, Site, Subject } from '../subject.ts'
 
 export const sending: Subject = {
   actions: {

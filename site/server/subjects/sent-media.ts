@@ -5,7 +5,8 @@ import { int, text } from '../fields.ts'
 import { memberNames } from '../members.ts'
 import { messageOf, stillThere } from '../message-access.ts'
 import { fileAddress } from '../message-records.ts'
-import { Refusal, type Answer, type Site, type Subject } from '../subject.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Site, Subject } from '../subject.ts'
 import { takeBack } from './message-changes.ts'
 
 const mostItems = 1000

@@ -4,7 +4,8 @@ import { text } from '../fields.ts'
 import { stillThere } from '../message-access.ts'
 import { uploadAddress } from '../message-records.ts'
 import { oneLine } from '../message-text.ts'
-import { Refusal, StoredFile, type Request, type Site, type Subject } from '../subject.ts'
+import { Refusal } from '../refusal.ts'
+import { type Request, type Site, StoredFile, type Subject } from '../subject.ts'
 
 export const uploads: Subject = {
   reads: {

@@ -1,0 +1,84 @@
+/** How members become friends, part again, and block one another. The table stands with the accounts. */
+import { flag, text } from '../fields.ts'
+import { memberIdByName } from '../members.ts'
+import { Refusal } from '../refusal.ts'
+import type { Action, Site, Subject } from '../subject.ts'
+
+type Relation = 'none' | 'outgoing' | 'incoming' | 'accepted' | 'blocked'
+
+/**
+ * What a step makes of the relation as the asking member sees it. Steps that have nothing to do there change nothing:
+ * who withdraws a request that has just been accepted has a friend, and the answer says so.
+ */
+const steps = {
+  // Who asks somebody whom they have blocked takes the block back.
+  request: { none: 'outgoing', blocked: 'outgoing', incoming: 'accepted' },
+  cancel: { outgoing: 'none' },
+  accept: { incoming: 'accepted' },
+  decline: { incoming: 'none' },
+  remove: { accepted: 'none' },
+  block: { none: 'blocked', outgoing: 'blocked', incoming: 'blocked', accepted: 'blocked' },
+} satisfies Record<string, Partial<Record<Relation, Relation>>>
+
+/** The same relation from the other side. */
+const mirrored: Record<Relation, Relation> = {
+  none: 'none',
+  outgoing: 'incoming',
+  incoming: 'outgoing',
+  accepted: 'accepted',
+  blocked: 'none',
+}
+
+export const friends: Subject = {
+  actions: {
+    friend_request: take(() => 'request'),
+    friend_cancel: take(() => 'cancel'),
+    friend_respond: take((fields) => (flag(fields, 'accept') ? 'accept' : 'decline')),
+    friend_remove: take(() => 'remove'),
+    friend_block: take(() => 'block'),
+  },
+}
+
+function take(stepOf: (fields: Record<string, unknown>) => keyof typeof steps): Action {
+  return (site, { caller, fields, header }) => {
+    if (header('X-Chat-Friends-CSRF') !== site.keyedHash('friends', caller.sessionId)) throw new Refusal('forbidden')
+    const peerId = memberIdByName(site.db, text(fields, 'peer', 200))
+    if (!peerId || peerId === caller.id) throw new Refusal('not_found')
+    const step = stepOf(fields)
+    return { status: change(site, caller.id, peerId, steps[step]) }
+  }
+}
+
+function change(
+  { db, hub }: Site,
+  memberId: number,
+  peerId: number,
+  changes: Partial<Record<Relation, Relation>>,
+): Relation {
+  return db.write(() => {
+    const before = relationOf(db, memberId, peerId)
+    const after = changes[before]
+    if (!after) return before
+    const isBlocked = relationOf(db, peerId, memberId) === 'blocked'
+    // Whom the other has blocked does not know them any more; they may still block on their part.
+    if (isBlocked && after !== 'blocked') throw new Refusal('not_found')
+    setRelation(db, memberId, peerId, after)
+    if (!isBlocked) setRelation(db, peerId, memberId, mirrored[after])
+    hub.announce({ kind: 'state' }, [memberId, peerId])
+    return after
+  })
+}
+
+const relationOf = (db: Site['db'], memberId: number, peerId: number): Relation =>
+  db.get('SELECT status FROM friendships WHERE member_id = ? AND peer_id = ?', memberId, peerId)?.status ?? 'none'
+
+function setRelation(db: Site['db'], memberId: number, peerId: number, relation: Relation): void {
+  if (relation === 'none') db.run('DELETE FROM friendships WHERE member_id = ? AND peer_id = ?', memberId, peerId)
+  else
+    db.run(
+      'INSERT OR REPLACE INTO friendships (member_id, peer_id, status) VALUES (?, ?, ?)',
+      memberId,
+      peerId,
+      relation,
+    )
+}

@@ -1,0 +1,35 @@
+/** The website's own notices, each room of them as a row that opens like a conversation. */
+import info from '../../art/icons/info.svg'
+import { chat } from '../core/chat.ts'
+import { isWebNotifyConversation } from '../core/conversations.ts'
+import { icon } from '../core/icons.ts'
+import type { Conversation } from '../core/records.ts'
+import { build, html, num } from '../core/text.ts'
+import { kvdQxActiveConversations } from './list-filters.ts'
+import { rowSignature, sharedLook } from './row-signature.ts'
+import { kvdQxBuildThreadButton } from './thread-row.ts'
+
+const drawn = new WeakMap<HTMLElement, string>()
+
+export function kvdChatHomeNotifications(view: HTMLElement): void {
+  const rooms = kvdQxActiveConversations(chat.state?.conversations).filter(isWebNotifyConversation)
+  const signature = [sharedLook(), ...rooms.map((room) => `${room.id}|${rowSignature(room)}`)].join()
+  if (drawn.get(view) === signature) return
+  drawn.set(view, signature)
+  view.replaceChildren(build(html`<h2 class="kvdChatHomeSectionTitle">${heading(rooms)}</h2>`), ...rooms.map(noticeRow))
+}
+
+function heading(rooms: readonly Conversation[]): string {
+  if (!rooms.length) return 'Nincs új értesítés.'
+  return rooms.some(({ unread }) => num(unread) > 0) ? 'Új' : 'Tevékenység'
+}
+
+/** Nobody writes there, so it needs no face and no lock. */
+function noticeRow(room: Conversation): HTMLElement {
+  const row = kvdQxBuildThreadButton(room)
+  row.firstElementChild?.replaceWith(
+    build(html`<span class="kvdPelorixAvatar kvdChatNotificationIcon">${icon(info)}</span>`),
+  )
+  row.querySelector('.kvdPelorixThreadFlag.is-readonly')?.remove()
+  return row
+}

@@ -1,0 +1,154 @@
+import { copyFileSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startSite, until, type TestSite } from './server.ts'
+
+let site: TestSite
+let browser: Browser
+let context: BrowserContext
+let page: Page
+
+beforeAll(async () => {
+  site = await startSite()
+  browser = await chromium.launch({ executablePath: process.env.CHROMIUM })
+})
+
+afterAll(async () => {
+  await browser?.close()
+  await site?.stop()
+})
+
+beforeEach(async () => {
+  context = await browser.newContext({ viewport: { width: 412, height: 892 } })
+  page = await context.newPage()
+})
+
+afterEach(() => context.close())
+
+async function openChat(name = 'Anna'): Promise<void> {
+  const { cookie } = await site.signIn(name)
+  const [key = '', value = ''] = cookie.split('=')
+  await context.addCookies([{ name: key, value, url: site.address }])
+  await page.goto(`${site.address}/chat/`)
+}
+
+/** Paths of everything that the worker has stored. */
+const stored = (): Promise<string[]> =>
+  page.evaluate(async () => {
+    const caches = await Promise.all((await window.caches.keys()).map((name) => window.caches.open(name)))
+    const requests = await Promise.all(caches.map((cache) => cache.keys()))
+    return requests.flat().map(({ url }) => new URL(url).pathname)
+  })
+
+const chatPageStored = async (): Promise<boolean> => (await stored()).some((path) => path.includes('last-shell'))
+
+const tellWorker = (message: Record<string, unknown>): Promise<void> =>
+  page.evaluate(async (message) => (await navigator.serviceWorker.ready).active?.postMessage(message), message)
+
+test('one visit is enough to open the chat without a network, with the pictures that it asked for', async () => {
+  await openChat()
+  await until(chatPageStored)
+  const [portrait = ''] = readdirSync('art/portraits')
+  copyFileSync(`art/portraits/${portrait}`, join(site.dataFolder, 'avatars', portrait))
+  const avatar = `/chat/pelorix_avatars/${portrait}?kvdav=v721-offline-r1`
+  await tellWorker({ type: 'KVD_QXCHAT_CACHE_AVATARS_V721', urls: [avatar, '/chat/?api=state'] })
+  await until(async () => (await stored()).includes(`/chat/pelorix_avatars/${portrait}`))
+
+  await site.kill()
+  await page.reload()
+  expect(await page.locator('#kvdPelorixPanel').getAttribute('data-admin-name')).toBe('Anna')
+  expect(await page.evaluate(() => 'KVDPelorixConversationClear' in window)).toBe(true)
+  const status = (path: string) => page.evaluate((path) => fetch(path).then(({ status }) => status), path)
+  expect(await status(avatar)).toBe(200)
+  await expect(status('/chat/?api=state')).rejects.toThrow()
+  await site.restart()
+})
+
+test('a new release leaves the one before it, and what belongs to others', async () => {
+  const old = ['kvd-chat-sounds-v1', 'kvd-pelorix-cache-chat-web-1', 'kvd-pelorix-cache-chat-web-2']
+  const names = () => page.evaluate(() => caches.keys())
+  await page.goto(`${site.address}/chat/`)
+  for (const name of old) await page.evaluate(async (name) => void (await caches.open(name)), name)
+  await openChat()
+  await until(async () => !(await names()).includes('kvd-pelorix-cache-chat-web-1'))
+  expect(await chatPageStored()).toBe(true)
+  expect(await names()).toEqual(expect.arrayContaining(['kvd-chat-sounds-v1', 'kvd-pelorix-cache-chat-web-2']))
+})
+
+test('the login page is never stored, and removes the page of whoever was signed in before', async () => {
+  await openChat()
+  await until(chatPageStored)
+  await context.clearCookies()
+  await page.reload()
+  expect(await page.locator('#kvdPelorixPanel').count()).toBe(0)
+  await until(async () => !(await chatPageStored()))
+  await site.kill()
+  await expect(page.reload()).rejects.toThrow()
+  await site.restart()
+})
+
+test('a push shows unless the conversation is muted or on screen, and is gone once read', async () => {
+  await context.grantPermissions(['notifications'], { origin: site.address })
+  await openChat()
+  const push = await pushService()
+  const shown = () =>
+    page.evaluate(async () => {
+      const notifications = await (await navigator.serviceWorker.ready).getNotifications()
+      return notifications.map(({ title, data }) => `${data.conversation_id} ${title}`).sort()
+    })
+  // The client in this page reports too; its messages must count as the older ones.
+  const now = Date.now() + 60_000
+  await tellWorker({ type: 'KVD_QXCHAT_CONVERSATION_MUTES_SYNC', conversation_ids: [5, 6], ts: now })
+  await tellWorker({ type: 'KVD_QXCHAT_CONVERSATION_MUTE_STATE', conversation_id: 6, muted: 0, ts: now + 1 })
+  await tellWorker({ type: 'KVD_QXCHAT_CONVERSATION_MUTES_SYNC', conversation_ids: [5, 6], ts: now })
+  await tellWorker({ type: 'KVD_QXCHAT_CLIENT_STATE', activeConversation: 7, visible: true, ts: now })
+  // Pushes come by another road and could overtake the page's messages.
+  const remembered = () => page.evaluate(async () => (await caches.match('/chat/memory'))?.text())
+  await until(async () => (await remembered())?.includes('"conversation":7'))
+
+  const pushes = [
+    { conversation_id: 7, title: 'képernyőn' },
+    { conversation_id: 6, title: 'első' },
+    { conversation_id: 6, title: 'második' },
+    { kind: 'call', conversation_id: 6, title: 'hívás', call: { call_id: 3 } },
+    { conversation_id: 5, title: 'némítva' },
+  ]
+  const heard = await hearOfPushes(pushes.length)
+  for (const payload of pushes) await push(payload)
+  // Asked while one is about to show, the browser forgets that one: so ask once all are through.
+  await heard()
+  expect(await shown()).toEqual(['6 hívás', '6 második'])
+
+  await tellWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', conversation_id: 6, conv_id: 6, chat_id: 6 })
+  await expect.poll(shown, { timeout: 15_000 }).toEqual(['6 hívás'])
+})
+
+/** Answers a wait for the moment when the page has heard of so many pushes. */
+async function hearOfPushes(count: number): Promise<() => Promise<unknown>> {
+  const waiting = await page.evaluateHandle((count) => {
+    const all = new Promise<void>((resolve) => {
+      let heard = 0
+      navigator.serviceWorker.addEventListener('message', () => ++heard === count && resolve())
+    })
+    return { all }
+  }, count)
+  return () => waiting.evaluate(({ all }) => all)
+}
+
+/** Stands in for the browser maker's push service. */
+async function pushService(): Promise<(payload: Record<string, unknown>) => Promise<unknown>> {
+  const protocol = await context.newCDPSession(page)
+  let registrationId = ''
+  protocol.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
+    registrationId = registrations.at(-1)?.registrationId ?? registrationId
+  })
+  await protocol.send('ServiceWorker.enable')
+  await until(() => registrationId)
+  return (payload) =>
+    protocol.send('ServiceWorker.deliverPushMessage', {
+      origin: site.address,
+      registrationId,
+      data: JSON.stringify(payload),
+    })
+}
