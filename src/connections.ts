@@ -11,6 +11,7 @@ import { loadMessages } from './conversation/load-messages.ts'
 import { selectConv } from './conversation/open-conversation.ts'
 import { connect } from './core/ask.ts'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from './core/call-buttons.ts'
+import { whenIdle } from './core/clock.ts'
 import { onNewIntent } from './core/intent.ts'
 import { onNetworkShown } from './core/network-strip.ts'
 import { onDeleteCriticalEnd } from './core/poll-permission.ts'
@@ -26,7 +27,7 @@ import { sendPresenceOffline } from './live/background.ts'
 import { kvdQxRtTimersChanged, restartPolling, restartTypingPolling, resumePollingAfterDelete } from './live/polling.ts'
 import { loadPresenceFastVRoot } from './live/probes.ts'
 import { showStateProblem } from './live/recovery.ts'
-import { catchUpAfterReconnect, followRealtimeEvent } from './live/refresh-batch.ts'
+import { catchUpOnceListening, followRealtimeEvent } from './live/refresh-batch.ts'
 import { loadState } from './live/state-load.ts'
 import { updateTypingIndicator } from './live/typing-line.ts'
 import { onOpeningScroll } from './message-view/opening-scroll.ts'
@@ -48,7 +49,8 @@ export function connectRooms(): void {
   })
   onNewIntent(kvdQxChatSoundsV1.stop)
   onOpeningScroll(resizeComposer)
-  onStatePublished(renderRooms)
+  // They stand in the menu, which is not on screen.
+  onStatePublished(() => whenIdle(renderRooms, 1000))
   onStatePublished(kvdChatFriendSync)
   onStatePublished(kvdChatFriendOpenFromLink)
   onDeleteCriticalEnd(resumePollingAfterDelete)
@@ -64,7 +66,7 @@ export function connectRooms(): void {
   followRealtime({
     event: followRealtimeEvent,
     turned: kvdQxRtTimersChanged,
-    reopened: catchUpAfterReconnect,
+    opened: catchUpOnceListening,
     pinged: () => void loadPresenceFastVRoot(false),
     hiding: () => sendPresenceOffline('realtime_hidden'),
   })

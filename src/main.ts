@@ -30,9 +30,10 @@ import { startPushTokenPulls } from './core/push-token.ts'
 import { installRealtime } from './core/realtime-channel.ts'
 import { renderHome } from './home/chat-list.ts'
 import { installFolderEntries } from './home/folders.ts'
+import { installGroupDialog } from './home/group-dialog.ts'
 import { installLeaving } from './home/leaving.ts'
 import { installPeople } from './home/people-presses.ts'
-import { installRoomsBar, renderRooms } from './home/rooms-bar.ts'
+import { installRoomsBar } from './home/rooms-bar.ts'
 import { installRowTaps } from './home/row-taps.ts'
 import { installLifecycle, markColdBootSettled } from './live/lifecycle.ts'
 import { startPolling, startTypingPolling } from './live/polling.ts'
@@ -75,6 +76,7 @@ function start(): void {
     installRoomsBar,
     installRowTaps,
     installPeople,
+    installGroupDialog,
     installLeaving,
     installMenuColour,
     installLogout,
@@ -122,7 +124,5 @@ async function settle(firstState: Promise<void>): Promise<void> {
   await guardAsync(kvdQxOpenInitialConversationOnceV722)
   chat.qxInitialRestorePending = false
   markColdBootSettled()
-  if (!chat.state || chat.current) return
-  renderRooms()
-  renderHome()
+  if (chat.state && !chat.current) renderHome()
 }

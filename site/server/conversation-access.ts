@@ -38,6 +38,11 @@ export interface Place {
   peer_calls_allowed: Flag | null
   /** How the member stands to the peer: "accepted", "outgoing", "incoming", "blocked", or null for not at all. */
   friendship: string | null
+  /** One side of a private conversation hides from the other. */
+  hidden_by_me: Flag
+  hidden_from_me: Flag
+  /** The peer has taken the right to write to them away. */
+  unwelcome: Flag
 }
 
 const columns: Record<keyof Place, string> = {
@@ -65,6 +70,9 @@ const columns: Record<keyof Place, string> = {
   peer_blocked: 'peer.blocked',
   peer_calls_allowed: 'peer.calls_allowed AND account.incoming_calls',
   friendship: 'friendships.status',
+  hidden_by_me: 'ifnull(NOT mine.can_view, 0)',
+  hidden_from_me: 'ifnull(NOT theirs.can_view, 0)',
+  unwelcome: 'ifnull(NOT theirs.can_write, 0)',
 }
 
 // One JSON text for all rows: the driver takes four times as long to hand them over value by value.
@@ -76,7 +84,9 @@ const placeQuery = `
     ON c.type = 'private' AND peer.conversation_id = c.id AND peer.member_id <> me.member_id
   LEFT JOIN members account ON account.id = peer.member_id
   LEFT JOIN friendships ON friendships.member_id = me.member_id AND friendships.peer_id = peer.member_id
-  WHERE me.member_id = ?`
+  LEFT JOIN member_limits mine ON mine.member_id = ?1 AND mine.peer_id = peer.member_id
+  LEFT JOIN member_limits theirs ON theirs.peer_id = ?1 AND theirs.member_id = peer.member_id
+  WHERE me.member_id = ?1`
 
 const placesIn = (row: { list: string } | undefined): Place[] => JSON.parse(row?.list ?? '[]')
 
@@ -97,7 +107,9 @@ export const isBlocked = (place: Place): boolean =>
 
 /** Private conversations live between friends only; one's own notes need nobody. */
 export const canWrite = (place: Place): boolean =>
-  !isBlocked(place) && (place.type !== 'private' || place.is_self === 1 || place.friendship === 'accepted')
+  !isBlocked(place) &&
+  !place.unwelcome &&
+  (place.type !== 'private' || place.is_self === 1 || place.friendship === 'accepted')
 
 export function requireWriting(place: Place): void {
   if (isBlocked(place)) throw new Refusal('blocked')

@@ -77,6 +77,9 @@ export const ownSide = (place: Place): Answer => ({
   my_incoming_calls_from_peer_enabled: place.calls_allowed,
   peer_incoming_calls_enabled: place.peer_calls_allowed ?? 0,
   conversation_push_mute_until: place.mute_until,
+  member_visibility_hidden_by_me: place.hidden_by_me,
+  member_visibility_hidden_from_me: place.hidden_from_me,
+  member_visibility_can_write: 1 - place.unwelcome,
 })
 
 export const themeOf = (place: Place): Answer => ({

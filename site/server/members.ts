@@ -16,11 +16,11 @@ export interface Member {
   last_seen: number
 }
 
-/** Everybody. One JSON text, since the driver hands it over fastest. */
+/** Everybody but the site's own account. One JSON text, since the driver hands it over fastest. */
 export function allMembers(db: Database): Member[] {
   const row = db.get(
     `SELECT json_group_array(json_object('id', id, 'name', name, 'display_name', display_name, 'avatar', avatar,
-       'bubble_color', bubble_color, 'availability_hidden', availability_hidden, 'last_seen', last_seen)) AS list FROM members`,
+       'bubble_color', bubble_color, 'availability_hidden', availability_hidden, 'last_seen', last_seen)) AS list FROM members WHERE id > 0`,
   )
   return JSON.parse(row?.list ?? '[]')
 }
@@ -30,17 +30,27 @@ export function memberNames(db: Database): Map<number, string> {
   return new Map(JSON.parse(db.get('SELECT json_group_array(json_array(id, name)) AS list FROM members')?.list ?? '[]'))
 }
 
-/** Ids of those whom this member does not meet: one of the two has blocked the other. */
+/** Ids of those whom this member does not meet: they hide from the member, or one of the two has blocked the other. */
 export const unseenBy = (db: Database, memberId: number): Set<number> =>
   new Set(
     db
       .all(
         `SELECT peer_id AS id FROM friendships WHERE member_id = ? AND status = 'blocked'
-         UNION SELECT member_id FROM friendships WHERE peer_id = ? AND status = 'blocked'`,
+         UNION SELECT member_id FROM friendships WHERE peer_id = ? AND status = 'blocked'
+         UNION SELECT member_id FROM member_limits WHERE peer_id = ? AND NOT can_view`,
+        memberId,
         memberId,
         memberId,
       )
       .map((row) => row.id),
+  )
+
+/** Those from whom this member hides, in the order in which they did. */
+export const hiddenBy = (db: Database, memberId: number): { id: number; name: string; updated_at: number }[] =>
+  db.all(
+    `SELECT m.id, m.name, l.updated_at FROM member_limits l JOIN members m ON m.id = l.peer_id
+     WHERE l.member_id = ? AND NOT l.can_view ORDER BY l.updated_at, m.id`,
+    memberId,
   )
 
 /** Names differ by more than letter case; the database itself folds only A to Z. */

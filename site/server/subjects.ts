@@ -3,6 +3,8 @@ import type { Subject } from './subject.ts'
 import { accounts } from './subjects/accounts.ts'
 import { conversations } from './subjects/conversations.ts'
 import { friends } from './subjects/friends.ts'
+import { groupMembers } from './subjects/group-members.ts'
+import { groups } from './subjects/groups.ts'
 import { linkPreviews } from './subjects/link-previews.ts'
 import { messageChanges } from './subjects/message-changes.ts'
 import { messages } from './subjects/messages.ts'
@@ -12,11 +14,14 @@ import { reading } from './subjects/reading.ts'
 import { sending } from './subjects/sending.ts'
 import { sentMedia } from './subjects/sent-media.ts'
 import { uploads } from './subjects/uploads.ts'
+import { visibility } from './subjects/visibility.ts'
 
 export const subjects: Record<string, Subject> = {
   accounts,
   friends,
   conversations,
+  groups,
+  groupMembers,
   messages,
   linkPreviews,
   messageChanges,
@@ -26,4 +31,5 @@ export const subjects: Record<string, Subject> = {
   sentMedia,
   uploads,
   presence,
+  visibility,
 }

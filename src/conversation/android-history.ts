@@ -78,7 +78,7 @@ async function loadFromServer(scope: HistoryScope): Promise<number> {
   const messages = messagesOf({ ...answer, messages: visible })
   const sourceKey = kvdQxThreadHistoryVersionV1(answer)
   if (messages.length) void kvdQxArchivePutManyV741(scope.cid, messages, { sourceKey })
-  const added = await kvdQxPrependHistoryRowsV837(messages, scope)
+  const added = await kvdQxPrependHistoryRowsV837(messages, before, scope)
   olderHistory.qxOlderMessagesDone = !answer.has_more_before
   return added
 }

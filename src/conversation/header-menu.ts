@@ -118,7 +118,8 @@ function itemsFor(conversation: Conversation): Item[] {
     kvdQxCloseHeaderThreadMenu()
   }
   const all: (Item | false)[] = [
-    {
+    // Own notes always bear the member's own name.
+    !conversation.is_self && {
       action: 'nickname',
       icon: nickname,
       label: 'Becenév beállítása',

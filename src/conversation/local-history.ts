@@ -1,4 +1,4 @@
-/** Connects what the device remembers with everything that it follows: scrolling, sends, clears, the end of a session. */
+/** Connects what the device remembers with everything that it follows: scrolling, sends, clears. */
 import { onMediaShown } from '../message-view/confirmed-media.ts'
 import { followSends } from '../composer/confirmed-sends.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
@@ -6,7 +6,6 @@ import { chat } from '../core/chat.ts'
 import { onRaisedCutoff } from '../core/clear-cutoffs.ts'
 import { onFullStore } from '../core/device-store.ts'
 import type { Message } from '../core/records.ts'
-import { onSessionEnd } from '../core/session-end.ts'
 import { num } from '../core/text.ts'
 import { kvdQxNativeScrollingV733 } from '../message-view/log-scroll.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
@@ -16,7 +15,6 @@ import { kvdQxArchivePruneThroughV1 } from '../store/archive-removal.ts'
 import { onArchiveSynced, putOffArchiveWhile } from '../store/archive-sync.ts'
 import { onConversationForgotten } from '../store/message-cache.ts'
 import { dropSpareCopy } from '../store/spare-copies.ts'
-import { kvdQxHistoryLogoutOwnerV1 } from '../store/write-journal.ts'
 import { kvdQxAndroidEnsureHistoryScrollableV833, kvdQxAndroidLoadOlderOnDemandV820 } from './android-history.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741, kvdQxFillShortThreadHistoryV1, olderHistory } from './older-history.ts'
 import { dropResidentThread } from './resident-threads.ts'
@@ -26,7 +24,6 @@ import { kvdQxThreadHistoryScopeV1 } from './verified-position.ts'
 
 export function installLocalHistory(): void {
   onFullStore(dropSpareCopy)
-  onSessionEnd(() => kvdQxHistoryLogoutOwnerV1())
   onRaisedCutoff((conversation, cutoff) => void kvdQxArchivePruneThroughV1(conversation, cutoff))
   onConversationForgotten(dropResidentThread)
   putOffArchiveWhile(kvdQxNativeScrollingV733)

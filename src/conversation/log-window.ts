@@ -13,6 +13,7 @@ import type { MessageRow } from '../message-view/row-lookup.ts'
 import { kvdQxRowOrderIdV734 } from '../message-view/row-order.ts'
 import { trustedFloor } from '../store/archive-put.ts'
 import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../store/archive.ts'
+import type { HistoryPosition } from '../store/history-record.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from './local-paint.ts'
 import { olderHistory } from './older-history.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from './row-release.ts'
@@ -49,28 +50,35 @@ export function trimLog(): void {
   const { log } = page
   const rows = kvdQxMessageRowsInRootRoot(log)
   const position = kvdQxThreadHistoryPositionV1(chat.current)
-  if (!position || !isChatView() || rows.length <= mostRows) return
+  if (!position || !isChatView() || rows.length <= mostRows || olderHistory.qxOlderMessagesBusy) return
+  const mayGo = (row: MessageRow) => isInArchive(row, position) && !isPlaying(row)
   const viewTop = log.getBoundingClientRect().top
   const places = rows.map((row) => row.getBoundingClientRect())
   const first = places.findIndex(({ bottom }) => bottom > viewTop - keptPx)
   const beyond = places.findIndex(({ top }) => top > viewTop + log.clientHeight + keptPx)
-  const floor = trustedFloor(position)
-  const release = (far: readonly MessageRow[]) => {
-    const known = far.filter((row) => {
-      const id = kvdQxRowOrderIdV734(row)
-      return id >= floor && id <= position.lastId && !isPlaying(row)
-    })
-    for (const row of known) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
-    return known.length > 0
-  }
-  if (beyond > 0 && release(rows.slice(beyond))) {
+
+  const below = beyond > 0 ? rows.slice(beyond).filter(mayGo) : []
+  if (below.length) {
     // What was missing before is missing still.
     const last = Math.min(kvdQxRowOrderIdV734(rows[beyond - 1]), endsEarly() ? end!.last : Infinity)
     end = { scope: kvdQxThreadHistoryScopeV1(chat.current), last }
+    release(below)
   }
-  if (first <= 0 || !release(rows.slice(0, first))) return
+  // Older messages are asked for from the first row up, so here it is all or none.
+  const above = rows.slice(0, Math.max(0, first))
+  if (!above.length || !above.every(mayGo)) return
+  release(above)
   olderHistory.qxOlderMessagesDone = false
   scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().top - places[first]!.top)
+}
+
+function release(rows: readonly MessageRow[]): void {
+  for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
+}
+
+function isInArchive(row: MessageRow, position: HistoryPosition): boolean {
+  const id = kvdQxRowOrderIdV734(row)
+  return id >= trustedFloor(position) && id <= position.lastId
 }
 
 const isPlaying = (row: MessageRow): boolean =>
@@ -110,9 +118,7 @@ async function showNewest(scope: HistoryScope, last: number): Promise<boolean> {
   if (!kvdQxThreadHistoryOwnsV1(scope)) return false
   end = undefined
   olderHistory.qxOlderMessagesDone = false
-  for (const row of kvdQxMessageRowsInRootRoot(page.log)) {
-    if (kvdQxRowOrderIdV734(row) <= last) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
-  }
+  release(kvdQxMessageRowsInRootRoot(page.log).filter((row) => kvdQxRowOrderIdV734(row) <= last))
   kvdQxApplyLocalMessageDiffV800(scope.cid, newest, true)
   forceLogBottom(false, true)
   return false

@@ -96,7 +96,7 @@ async function readPage(scope: HistoryScope): Promise<number> {
   const size = pageSize[kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser']
   const messages = await kvdQxReadVerifiedOlderHistoryV1(scope.cid, before, size)
   if (!messages || !mayPrepend(scope)) return 0
-  const added = await kvdQxPrependHistoryRowsV837(messages, scope)
+  const added = await kvdQxPrependHistoryRowsV837(messages, before, scope)
   const done = await reachesBeginning(scope.cid, messages)
   if (kvdQxThreadHistoryOwnsV1(scope)) olderHistory.qxOlderMessagesDone = done
   return added
@@ -112,8 +112,15 @@ async function reachesBeginning(conversation: number, messages: readonly Message
   return !messages.length || (record.minId > 0 && kvdQxOldestVisibleMessageId() <= record.minId)
 }
 
-/** Puts older messages into the log, some at each frame. Answers how many were not there yet. */
-export async function kvdQxPrependHistoryRowsV837(messages: readonly Message[], scope: HistoryScope): Promise<number> {
+/**
+ * Puts the messages before one into the log, some at each frame. Answers how many were not there yet. They join only a
+ * log that still begins with that message, since nobody would ever ask for what lies between.
+ */
+export async function kvdQxPrependHistoryRowsV837(
+  messages: readonly Message[],
+  before: number,
+  scope: HistoryScope,
+): Promise<number> {
   const missing = new Map(
     kvdQxFilterMessagesForClearV766(scope.cid, [...messages])
       .filter(({ id }) => num(id) > 0 && !isShown(num(id)))
@@ -121,8 +128,10 @@ export async function kvdQxPrependHistoryRowsV837(messages: readonly Message[], 
   )
   const display = qxChatGroupMediaMessages([...missing.values()])
   let added = 0
-  while (display.length && mayPrepend(scope)) {
+  let first = before
+  while (display.length && mayPrepend(scope) && kvdQxOldestVisibleMessageId() === first) {
     added += prepend(display.splice(-rowsPerFrame))
+    first = kvdQxOldestVisibleMessageId()
     if (display.length) await nextFrame()
   }
   if (!added) return 0

@@ -21,8 +21,8 @@ export interface RealtimeFollower {
   event?(event: RealtimeEvent): void
   /** The socket opened or closed: polling periods change. */
   turned?(open: boolean): void
-  /** It opened again after a gap, in which something may have been missed. */
-  reopened?(): void
+  /** It listens now. What happened before, since the last answer of the site, was not told. */
+  opened?(again: boolean): void
   /** Every 25 s while the socket is open. */
   pinged?(): void
   /** The page was hidden: the socket closes next. */
@@ -115,7 +115,7 @@ function welcome(): void {
     tellRealtime((follower) => follower.pinged?.())
   }, pingMs)
   tellRealtime((follower) => follower.turned?.(true))
-  if (again) tellRealtime((follower) => follower.reopened?.())
+  tellRealtime((follower) => follower.opened?.(again))
 }
 
 /** A connection can die without a word. A server that has answered pings before owes one now. */

@@ -21,6 +21,11 @@ export function onSessionEnd(...inOrder: Step[]): void {
 
 export const sessionHasEnded = (): boolean => ended
 
+/** The member leaves by their own wish: that the session is over is no news, and the loops don't start again. */
+export function markLeaving(): void {
+  ended = true
+}
+
 /** Ends the session once, however many answers report its end. */
 export function kvdQxHandleSessionExpired(message = ''): void {
   if (ended) return
@@ -31,11 +36,13 @@ export function kvdQxHandleSessionExpired(message = ''): void {
   fill(page.log, html`<div class="kvdQxThreadNotice is-error">${text}</div>`)
   setHidden(page.kvdQxLoginDevicesModal, true)
   setHidden(page.kvdQxHalvoDeviceAuditModal, true)
-  setTimeout(leave, leaveAfterMs)
+  setTimeout(() => {
+    leaveFor(`${location.pathname || '/chat/'}?force_login=1&session_expired=1&_=${Date.now()}`)
+  }, leaveAfterMs)
 }
 
-function leave(): void {
-  const address = `${location.pathname || '/chat/'}?force_login=1&session_expired=1&_=${Date.now()}`
+/** Goes to another page, without a way back. */
+export function leaveFor(address: string): void {
   const left = guard(() => {
     location.replace(address)
     return true

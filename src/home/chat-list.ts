@@ -27,8 +27,10 @@ import { threadRow, type RowPlace } from './thread-row.ts'
 /** The list and each folder keep their element while a conversation covers them, so that the way back is short. */
 const lists = new Map<HomeFolder, HTMLElement>()
 
-/** As many rows as any screen shows at once; the rest of a new list follows after the first frame. */
+/** As many rows as any screen shows at once. */
 const firstRows = 40
+/** A new list has only these until its first frame is drawn. */
+let unfinished: HTMLElement | undefined
 
 /** Shows the home view as the model has it now. With `bootPatchOnly` an opening under way is not disturbed. */
 export function renderHome(options: { bootPatchOnly?: boolean } = {}): void {
@@ -51,14 +53,23 @@ export function kvdQxPatchHomePresenceV722(): boolean {
 
 function paintList(active: readonly Conversation[]): void {
   const list = listElement(homeFolder.open)
-  const items = homeFolder.open ? folderItems(homeFolder.open) : listItems(active)
-  const onlyBegin = !list.hasChildNodes() && items.length > firstRows
-  const listChanged = patchList(list, onlyBegin ? items.slice(0, firstRows) : items)
+  if (!list.hasChildNodes()) beginList(list)
+  const most = list === unfinished ? firstRows : Infinity
+  const listChanged = patchList(list, homeFolder.open ? folderItems(homeFolder.open) : listItems(active.slice(0, most)))
   const stripChanged = paintOnlineStrip(list)
   const appears = list.parentElement !== page.log
   if (appears) showList(list)
   if (appears || listChanged || stripChanged) layOutAgain()
-  if (onlyBegin) requestAnimationFrame(() => setTimeout(kvdQxPatchHomePresenceV722))
+}
+
+function beginList(list: HTMLElement): void {
+  unfinished = list
+  requestAnimationFrame(() =>
+    setTimeout(() => {
+      unfinished = undefined
+      kvdQxPatchHomePresenceV722()
+    }),
+  )
 }
 
 function listElement(folder: HomeFolder): HTMLElement {
@@ -71,10 +82,8 @@ function listElement(folder: HomeFolder): HTMLElement {
 
 function showList(list: HTMLElement): void {
   list.querySelector('.is-opening')?.classList.remove('is-opening')
-  // Scrolling lays out what the log holds, so it happens while that is nothing.
-  page.log.replaceChildren()
+  page.log.replaceChildren(list)
   page.log.scrollTop = 0
-  page.log.append(list)
 }
 
 const layOutAgain = (): void =>

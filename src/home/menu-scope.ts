@@ -3,7 +3,9 @@
  * something answers its press.
  */
 import { $, inHomeMode } from '../core/page.ts'
-import { chat } from '../core/chat.ts'
+import { chat, me } from '../core/chat.ts'
+import { kvdQxConvUnavailable } from '../core/conversations.ts'
+import { same } from '../core/names.ts'
 import { updateFolderBadges } from './folders.ts'
 
 /** No conversation is on screen. */
@@ -16,11 +18,21 @@ interface Entry {
 }
 
 const atHome = (home: boolean): boolean => home
+const inConversation = (home: boolean): boolean => !home
+
+function managesMembers(home: boolean): boolean {
+  const open = chat.currentConv
+  if (home || open?.type !== 'group' || kvdQxConvUnavailable(open)) return false
+  return open.can_manage_group_members === 1 && Boolean(open.members?.some((name) => same(name, me())))
+}
 
 const entries: readonly Entry[] = [
   { id: 'kvdQxArchivedBtn', shown: atHome },
   { id: 'kvdQxBlockedBtn', shown: atHome },
   { id: 'kvdQxHiddenMembersBtn', shown: atHome },
+  { id: 'kvdQxNewGroupBtn', shown: inConversation },
+  { id: 'kvdPelorixAddGroupMemberBtn', shown: managesMembers },
+  { id: 'kvdPelorixRemoveGroupMemberBtn', shown: managesMembers },
   { id: 'kvdPelorixLogoutBtn', shown: () => true },
 ]
 

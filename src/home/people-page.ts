@@ -11,6 +11,7 @@ import { html, type Markup } from '../core/text.ts'
 import { kvdChatHomeDirectory } from './directory.ts'
 import { friendButton } from './friends.ts'
 import { kvdChatHome } from './home-state.ts'
+import { keepFocus } from './keep-focus.ts'
 import { patchList, type ListItem } from './list-patch.ts'
 import { kvdQxHomeTopAvailableAdmins } from './online-strip.ts'
 
@@ -120,6 +121,7 @@ function kvdChatFriendPersonAction(name: string, relation: FriendRelation): Mark
       class="kvdChatPersonAction is-status kvdChatFriendManage"
       aria-haspopup="dialog"
       data-peer="${name}"
+      title="Hosszú nyomás / jobb klikk: menü"
     >
       Ismerős
     </button>`
@@ -130,13 +132,4 @@ function kvdChatFriendPersonAction(name: string, relation: FriendRelation): Mark
     </div>`
   }
   return friendButton(relation === 'outgoing' ? 'cancel' : 'request', 'kvdChatPersonAction')
-}
-
-/** A row that is drawn anew loses the button that had the focus: the one in its place gets it. */
-function keepFocus(view: HTMLElement, paint: () => void): void {
-  const focused = document.activeElement
-  const row = [...view.children].find((child) => child.contains(focused))
-  const place = row ? [...row.querySelectorAll('button')].indexOf(focused as HTMLButtonElement) : -1
-  paint()
-  if (place >= 0 && !focused?.isConnected) row?.querySelectorAll('button')[place]?.focus({ preventScroll: true })
 }

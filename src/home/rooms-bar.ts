@@ -1,4 +1,4 @@
-/** A few conversations as chips in the menu: the shortest way from one to another. */
+/** A few conversations as chips in the menu: the shortest way from one to another, and to a new group. */
 import { kvdQxArmReadForConversation } from '../conversation/read-marks.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
@@ -6,8 +6,9 @@ import { convTitle } from '../core/conversations.ts'
 import { page } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { html } from '../core/text.ts'
+import { openGroup } from './group-dialog.ts'
 import { kvdQxActiveConversations } from './list-filters.ts'
-import { patchList } from './list-patch.ts'
+import { patchList, type ListItem } from './list-patch.ts'
 import { kvdQxOpenSelfConversation } from './own-notes.ts'
 
 const mostRooms = 8
@@ -16,13 +17,19 @@ export function renderRooms(): void {
   const bar = roomsBar()
   if (!bar) return
   const rooms = kvdQxActiveConversations(chat.state?.conversations).slice(0, mostRooms)
-  patchList(bar, rooms.map(chip))
+  patchList(bar, [newGroup, ...rooms.map(chip)])
 }
 
 /** It stands in the menu, which leaves the page while a conversation covers the menu's own page. */
 const roomsBar = (): HTMLElement | null => page.menuPanel?.querySelector('.kvdPelorixRooms') ?? null
 
-function chip(conversation: Conversation) {
+const newGroup: ListItem = {
+  key: 'new',
+  signature: '',
+  markup: () => html`<button type="button" class="kvdPelorixRoomBtn" data-new-group>+ Csoport</button>`,
+}
+
+function chip(conversation: Conversation): ListItem {
   const { id } = conversation
   const title = convTitle(conversation) || 'Beszélgetés'
   const open = id === chat.current
@@ -38,6 +45,7 @@ export function installRoomsBar(): void {
   roomsBar()?.addEventListener('click', ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLButtonElement>('.kvdPelorixRoomBtn') : null
     if (!button) return
+    if ('newGroup' in button.dataset) return openGroup()
     const id = Number(button.dataset.room)
     if (!id) return void kvdQxOpenSelfConversation(button)
     kvdQxArmReadForConversation(id)

@@ -35,6 +35,7 @@ const recovery: NetworkFollower = {
   lost() {
     // Friendships may end meanwhile: private conversations are locked until a whole state confirms them.
     if (kvdChatFriendsEnabled()) friendGate.kvdChatFriendAwaitingState = true
+    ask.kvdQxEnsureBlockedNotice()
     kvdQxChatSoundsV1.typing(false)
   },
   probed(wasOffline) {

@@ -46,10 +46,11 @@ export function followRealtimeEvent({ kind, cid, mid }: RealtimeEvent): void {
   }
 }
 
-/** The socket is back after a break: what happened meanwhile was not told. */
-export function catchUpAfterReconnect(): void {
-  if (!stateLoad.qxStateBusy && Date.now() - stateLoad.qxLastStateAt > 5000) kvdQxLoadStateSoon(80)
-  if (chat.current) void guardAsync(() => loadTypingFast())
+/** The socket listens. What happened since the last state was not told: an answer that says "unchanged" is cheap. */
+export function catchUpOnceListening(again: boolean): void {
+  const isFresh = stateLoad.qxStateBusy || Date.now() - stateLoad.qxLastStateAt <= 5000
+  if (!again || !isFresh) kvdQxLoadStateSoon(80)
+  if (again && chat.current) void guardAsync(() => loadTypingFast())
 }
 
 function wanted(kind: string, inOpenConversation: boolean): Reload[] {

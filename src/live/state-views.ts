@@ -13,7 +13,6 @@ import type { Conversation } from '../core/records.ts'
 import { kvdQxLoadStateSoon, stateLoad } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { renderHome } from '../home/chat-list.ts'
-import { renderRooms } from '../home/rooms-bar.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737 } from '../message-view/log-scroll.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from '../message-view/seen-avatars.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
@@ -33,7 +32,6 @@ let statesInConversation = 0
 
 export function showState({ listFromDevice, renamed }: NewState): void {
   if (opensFromAddress()) return
-  renderRooms()
   if (chat.current) showOpenConversation(renamed)
   else renderHome({ bootPatchOnly: listFromDevice })
 }

@@ -4,9 +4,9 @@
  */
 import { kvdQxLogoutPayload } from '../core/device-identity.ts'
 import { kvdAlert } from '../core/dialogs.ts'
-import { guard, guardAsync } from '../core/guard.ts'
+import { guardAsync } from '../core/guard.ts'
 import { publish } from '../core/page.ts'
-import { sessionHasEnded } from '../core/session-end.ts'
+import { leaveFor, markLeaving, sessionHasEnded } from '../core/session-end.ts'
 import { api } from '../core/transport.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './local-traces.ts'
 
@@ -41,6 +41,7 @@ export async function qxLogout(event?: Event): Promise<false> {
   const login = `${location.pathname || '/chat/'}?logout=1&auth_transition=logout&_=${Date.now()}#pelorix`
   const answer = await guardAsync(async () => api('logout', await kvdQxLogoutPayload()))
   if (answer?.ok) {
+    markLeaving()
     kvdQxClearLocalAccountCaches()
     await kvdQxPurgeAuthShellCacheV697()
     leaveFor(login)
@@ -49,12 +50,4 @@ export async function qxLogout(event?: Event): Promise<false> {
     await kvdAlert(answer ? notNow : broken)
   }
   return false
-}
-
-function leaveFor(address: string): void {
-  const left = guard(() => {
-    location.replace(address)
-    return true
-  }, false)
-  if (!left) location.assign(address)
 }

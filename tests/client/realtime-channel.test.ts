@@ -33,7 +33,7 @@ class SiteSocket {
 const token = (letter: string): string => letter.repeat(40)
 const newest = (): SiteSocket => sockets.at(-1)!
 
-const seen = { event: vi.fn(), turned: vi.fn(), reopened: vi.fn(), pinged: vi.fn(), hiding: vi.fn() }
+const seen = { event: vi.fn(), turned: vi.fn(), opened: vi.fn(), pinged: vi.fn(), hiding: vi.fn() }
 
 beforeAll(() => {
   startPage()
@@ -98,7 +98,7 @@ test('a lost socket comes back; from the third failure in a row it pauses', () =
   expect(seen.turned, 'failing to open changes nothing for the loops').toHaveBeenCalledOnce()
   KVDPelorixRealtime!.networkChanged()
   newest().onopen!()
-  expect(seen.reopened).toHaveBeenCalledOnce()
+  expect(seen.opened).toHaveBeenLastCalledWith(true)
 })
 
 test('hiding the page says good-bye before it closes; showing it reconnects at once', () => {

@@ -2,7 +2,7 @@
 import type { Row } from '../database.ts'
 import { devicesOf } from '../devices.ts'
 import { flag, has, int } from '../fields.ts'
-import { allMembers, unseenBy, type Member } from '../members.ts'
+import { allMembers, hiddenBy, unseenBy, type Member } from '../members.ts'
 import { endSessions, forgetOldSessions } from '../sessions.ts'
 import { Refusal } from '../refusal.ts'
 import { type Answer, type Caller, type Request, type Site, StoredFile, type Subject } from '../subject.ts'
@@ -113,6 +113,8 @@ export const accounts: Subject = {
   state(site, member, caller) {
     const members = allMembers(site.db).sort((a, b) => hungarian.compare(a.display_name, b.display_name))
     const unseen = unseenBy(site.db, member.id)
+    const hidden = hiddenBy(site.db, member.id)
+    const hiddenIds = new Set(hidden.map(({ id }) => id))
     const seen = members.filter(({ id }) => !unseen.has(id))
     const friendships = friendshipsOf(site, member.id)
     return {
@@ -120,7 +122,8 @@ export const accounts: Subject = {
       display_names: byName(members, ({ display_name }) => display_name),
       name_aliases: {},
       admins: seen.map(({ name }) => name),
-      people_directory: seen.filter(({ id }) => id !== member.id).map(({ name }) => name),
+      people_directory: seen.filter(({ id }) => id !== member.id && !hiddenIds.has(id)).map(({ name }) => name),
+      my_hidden_members: hidden.map(({ name, updated_at }) => ({ name, updated_at })),
       profiles: byName(members, ({ avatar, name, display_name }) => ({
         avatar: avatar && avatarAddress + avatar,
         display_name,

@@ -1,0 +1,48 @@
+/** Who belongs to a group that there is already: its creator takes members in and puts them out. */
+import { memberIdsOf, placeOf, type Place } from '../conversation-access.ts'
+import { int, text, texts } from '../fields.ts'
+import { memberIdByName, unseenBy } from '../members.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
+
+export const groupMembers: Subject = {
+  actions: { add_group_members: addMembers, remove_group_member: removeMember },
+}
+
+/** The group that the caller asks about and may change. */
+function managedGroup(site: Site, { caller, fields }: Request): Place {
+  const place = placeOf(site, caller, int(fields, 'conversation_id'))
+  if (place.type !== 'group' || place.created_by !== caller.id) throw new Refusal('forbidden')
+  return place
+}
+
+/** Whoever is in the group already stays as they are. */
+function addMembers(site: Site, request: Request): Answer {
+  const { id } = managedGroup(site, request)
+  const { db, hub } = site
+  const unseen = unseenBy(db, request.caller.id)
+  const invited = texts(request.fields, 'members').map((name) => memberIdByName(db, name))
+  if (!invited.length) throw new Refusal('bad_request')
+  if (invited.some((member) => !member || unseen.has(member))) throw new Refusal('not_found')
+  db.write(() => {
+    for (const member of invited) {
+      db.run('INSERT OR IGNORE INTO participants (conversation_id, member_id) VALUES (?, ?)', id, member)
+    }
+    hub.announce({ kind: 'state', cid: id }, memberIdsOf(db, id))
+  })
+  return { conversation_id: id }
+}
+
+function removeMember(site: Site, request: Request): Answer {
+  const { id } = managedGroup(site, request)
+  const { db, hub } = site
+  const target = memberIdByName(db, text(request.fields, 'target', 200))
+  if (!target || target === request.caller.id) throw new Refusal('not_found')
+  db.write(() => {
+    const concerned = memberIdsOf(db, id)
+    db.run('DELETE FROM participants WHERE conversation_id = ? AND member_id = ?', id, target)
+    db.run('DELETE FROM unread WHERE conversation_id = ? AND member_id = ?', id, target)
+    hub.announce({ kind: 'state', cid: id }, concerned)
+  })
+  return { conversation_id: id }
+}

@@ -1,0 +1,133 @@
+/**
+ * What becomes of a conversation after its beginning: another name, its end for everybody, and whether the other one may
+ * call. A group is told of its new name by "Pelorix", the site's own account.
+ */
+import { memberIdsOf, placeOf, requireWriting, type Place } from '../conversation-access.ts'
+import { eraseConversation } from '../conversation-lifecycle.ts'
+import type { Database } from '../database.ts'
+import { flag, int, text } from '../fields.ts'
+import { allMembers } from '../members.ts'
+import { Refusal } from '../refusal.ts'
+import { storeMessage } from '../store-message.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
+
+const longestName = 60
+
+/** Below every member's id, so that it never counts as one who joined later. */
+const systemAccount = { id: -1, name: 'Pelorix' }
+
+export const groups: Subject = {
+  migrations: [
+    // How one member calls another; nobody else sees it.
+    `CREATE TABLE nicknames (
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      peer_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      name TEXT NOT NULL,
+      PRIMARY KEY (member_id, peer_id)
+    ) WITHOUT ROWID`,
+  ],
+
+  actions: {
+    rename_conversation: rename,
+    delete_group: deleteGroup,
+    conversation_incoming_calls_set: allowCalls,
+  },
+
+  /** The shown names again, with the member's own names for others in place of theirs. */
+  state({ db }, member) {
+    const nicknames = db.all('SELECT peer_id, name FROM nicknames WHERE member_id = ?', member.id)
+    if (!nicknames.length) return {}
+    const own = new Map(nicknames.map(({ peer_id, name }) => [peer_id, name]))
+    const shown = allMembers(db).map(({ id, name, display_name }) => [name, own.get(id) ?? display_name])
+    return { display_names: Object.fromEntries(shown) }
+  },
+}
+
+function rename(site: Site, { caller, fields }: Request): Answer {
+  const place = placeOf(site, caller, int(fields, 'conversation_id'))
+  const name = nameIn(fields)
+  if (place.type === 'private') setNickname(site, place, name)
+  // The same name again is a repeat after a time-out.
+  else if (name !== place.name) renameForAll(site, place, name)
+  return { conversation_id: place.id, name }
+}
+
+/** One line. Under the title of the site's own notices clients offer no way back to another name. */
+function nameIn(fields: Request['fields']): string {
+  const name = text(fields, 'name')
+    .replace(/[\s\p{Cc}\p{Cs}]+/gu, ' ')
+    .trim()
+  if (!name || name.length > longestName || name.toLowerCase() === 'weboldal értesítések') throw new Refusal('bad_name')
+  return name
+}
+
+/** The other's own name takes the nickname away. Notes bear their owner's name, which has its place in the profile. */
+function setNickname({ db, hub }: Site, { id, member_id, peer_id }: Place, name: string): void {
+  const peer = db.get('SELECT display_name FROM members WHERE id = ?', peer_id)
+  if (!peer) throw new Refusal('forbidden')
+  db.write(() => {
+    if (name === peer.display_name) {
+      db.run('DELETE FROM nicknames WHERE member_id = ? AND peer_id = ?', member_id, peer_id)
+    } else {
+      db.run('INSERT OR REPLACE INTO nicknames (member_id, peer_id, name) VALUES (?, ?, ?)', member_id, peer_id, name)
+    }
+    hub.announce({ kind: 'state', cid: id }, [member_id])
+  })
+}
+
+function renameForAll(site: Site, place: Place, name: string): void {
+  requireWriting(place)
+  const { db, hub } = site
+  db.write(() => {
+    db.run('UPDATE conversations SET name = ? WHERE id = ?', name, place.id)
+    const member = db.get('SELECT display_name FROM members WHERE id = ?', place.member_id)
+    const notice = storeMessage(site, {
+      conversationId: place.id,
+      senderId: openSystemAccount(db),
+      // Clients know the notice by these words.
+      body: `${member?.display_name} elnevezte a chatet: „${name}”`,
+    })
+    // Nobody has to read what they have done themselves.
+    db.run('DELETE FROM unread WHERE member_id = ? AND message_id = ?', place.member_id, notice.id)
+    hub.announce({ kind: 'state', cid: place.id }, memberIdsOf(db, place.id))
+  })
+}
+
+/** Made when it first speaks. No name that somebody types has capitals as a key, and no password fits an empty hash. */
+function openSystemAccount(db: Database): number {
+  const { id, name } = systemAccount
+  db.run(
+    `INSERT OR IGNORE INTO members (id, name, name_key, password, display_name, created_at) VALUES (?, ?, ?, '', ?, 0)`,
+    id,
+    name,
+    name,
+    name,
+  )
+  return id
+}
+
+function deleteGroup(site: Site, { caller, fields }: Request): Answer {
+  const { id, type, created_by } = placeOf(site, caller, int(fields, 'conversation_id'))
+  if (type !== 'group' || created_by !== caller.id) throw new Refusal('forbidden')
+  site.db.write(() => {
+    site.hub.announce({ kind: 'state', cid: id }, memberIdsOf(site.db, id))
+    eraseConversation(site, id)
+  })
+  return { conversation_id: id }
+}
+
+function allowCalls(site: Site, { caller, fields }: Request): Answer {
+  const { id, peer_id } = placeOf(site, caller, int(fields, 'conversation_id'))
+  if (!peer_id) throw new Refusal('bad_request')
+  const enabled = flag(fields, 'enabled')
+  site.db.write(() => {
+    site.db.run(
+      'UPDATE participants SET calls_allowed = ? WHERE conversation_id = ? AND member_id = ?',
+      enabled,
+      id,
+      caller.id,
+    )
+    site.hub.announce({ kind: 'state' }, [caller.id, peer_id])
+  })
+  return { conversation_id: id, my_incoming_calls_from_peer_enabled: enabled }
+}

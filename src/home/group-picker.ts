@@ -1,0 +1,67 @@
+/** The people of the group dialog: those who are picked as faces in a row, and below them everybody who could be. */
+import { avatarHtml } from '../core/avatars.ts'
+import { displayName } from '../core/names.ts'
+import { isOnlineName } from '../core/presence.ts'
+import { html, type Markup } from '../core/text.ts'
+import { keepFocus } from './keep-focus.ts'
+import { patchList, type ListItem } from './list-patch.ts'
+
+export interface Candidate {
+  name: string
+  checked: boolean
+}
+
+/** Everybody who is picked, whatever the search leaves in the list. */
+export function paintPicked(row: HTMLElement, people: readonly Candidate[]): void {
+  const picked = people.filter(({ checked }) => checked)
+  patchList(row, picked.map(chip))
+  row.hidden = !picked.length
+}
+
+export function paintCandidates(list: HTMLElement, people: readonly Candidate[], search: string): void {
+  const wanted = folded(search.trim())
+  const found = people.filter(({ name }) => folded(`${name} ${displayName(name)}`).includes(wanted))
+  keepFocus(list, () => patchList(list, found.length ? found.map(row) : [nobody]))
+}
+
+const folded = (text: string): string => text.toLocaleLowerCase('hu')
+
+const nobody: ListItem = {
+  key: 'nobody',
+  signature: '',
+  markup: () => html`<div class="kvdQxGroupEmpty">Nincs találat.</div>`,
+}
+
+const face = (name: string): Markup =>
+  avatarHtml(name, isOnlineName(name) ? 'kvdPelorixSeenAvatar is-online-ring' : 'kvdPelorixSeenAvatar')
+
+function chip({ name }: Candidate): ListItem {
+  const label = displayName(name)
+  return {
+    key: name,
+    signature: `${label}|${isOnlineName(name)}`,
+    markup: () =>
+      html`<button type="button" class="kvdQxGroupChip" data-member="${name}" title="Eltávolítás: ${label}">
+        <span class="kvdQxGroupChipAvatar">${face(name)}<span class="kvdQxGroupChipRemove">×</span></span
+        ><span class="kvdQxGroupChipName">${label}</span>
+      </button>`,
+  }
+}
+
+function row({ name, checked }: Candidate): ListItem {
+  const label = displayName(name)
+  const online = isOnlineName(name)
+  return {
+    key: name,
+    signature: `${label}|${online}|${checked}`,
+    markup: () =>
+      html`<label class="kvdQxCheck${checked && ' is-checked'}" data-member="${name}">
+        <input type="checkbox" value="${name}" ${checked && html`checked`} />
+        <span class="kvdQxCheckAvatarWrap">${face(name)}</span
+        ><span class="kvdQxCheckText"
+          ><span class="kvdQxCheckName">${label}</span
+          >${online && html`<span class="kvdQxCheckMeta">online</span>`}</span
+        ><span class="kvdQxGroupPickCircle"><span class="kvdQxGroupPickDot"></span></span>
+      </label>`,
+  }
+}
