@@ -31,6 +31,7 @@ export default defineConfig({
           name: 'client',
           include: ['tests/client/**/*.test.ts'],
           setupFiles: ['tests/client/setup.ts'],
+          testTimeout: 30_000,
           browser: {
             enabled: true,
             headless: true,

@@ -20,6 +20,7 @@ import {
 import { installMessageLoading } from './conversation/load-messages.ts'
 import { installReadActivity } from './conversation/read-marks.ts'
 import { chat } from './core/chat.ts'
+import { whenIdle } from './core/clock.ts'
 import { installDialogs } from './core/dialogs.ts'
 import { guard, guardAsync } from './core/guard.ts'
 import { startLocationReports } from './core/location.ts'
@@ -59,7 +60,6 @@ function start(): void {
   // Of several that listen to one event, the earlier hears it first.
   inOrder(
     connectRooms,
-    kvdQxRenderBubbleColorPicker,
     installComposer,
     installReadActivity,
     installLogScroll,
@@ -89,6 +89,7 @@ function start(): void {
     installOpensFromOutside,
     installCalls,
     openChat,
+    prepareProfile,
   )
 }
 
@@ -116,6 +117,11 @@ function openChat(): void {
   startPolling()
   startTypingPolling()
   installLifecycle()
+}
+
+/** Nobody opens the profile with the first frame. */
+function prepareProfile(): void {
+  whenIdle(() => guard(kvdQxRenderBubbleColorPicker), 2000)
 }
 
 /** The start is over when the first state is there and the conversation that the page was opened for. */

@@ -27,9 +27,9 @@ import { threadRow, type RowPlace } from './thread-row.ts'
 /** The list and each folder keep their element while a conversation covers them, so that the way back is short. */
 const lists = new Map<HomeFolder, HTMLElement>()
 
-/** As many rows as any screen shows at once. */
-const firstRows = 40
-/** A new list has only these until its first frame is drawn. */
+/** No row is lower. */
+const leastRowPx = 60
+/** A new list has only as many rows as the screen can show until its first frame is drawn. */
 let unfinished: HTMLElement | undefined
 
 /** Shows the home view as the model has it now. With `bootPatchOnly` an opening under way is not disturbed. */
@@ -54,7 +54,7 @@ export function kvdQxPatchHomePresenceV722(): boolean {
 function paintList(active: readonly Conversation[]): void {
   const list = listElement(homeFolder.open)
   if (!list.hasChildNodes()) beginList(list)
-  const most = list === unfinished ? firstRows : Infinity
+  const most = list === unfinished ? Math.ceil(screen.height / leastRowPx) : Infinity
   const listChanged = patchList(list, homeFolder.open ? folderItems(homeFolder.open) : listItems(active.slice(0, most)))
   const stripChanged = paintOnlineStrip(list)
   const appears = list.parentElement !== page.log

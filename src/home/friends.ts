@@ -14,17 +14,17 @@ import { api } from '../core/transport.ts'
 import { kvdQxSaveRestrictedPrivateCache } from '../store/state-cache.ts'
 import { kvdChatHomeDirectory } from './directory.ts'
 
-/** Everything that a member can do about a friendship. */
-export const friendSteps = {
+export type FriendStep = 'request' | 'cancel' | 'accept' | 'decline' | 'remove' | 'block'
+
+/** Everything that a member can do about a friendship, and how the server is told. */
+const friendSteps: Record<FriendStep, { label: string; action: string; accept?: boolean }> = {
   request: { label: 'Ismerősnek jelölés', action: 'request' },
   cancel: { label: 'Visszavonás', action: 'cancel' },
   accept: { label: 'Elfogadás', action: 'respond', accept: true },
   decline: { label: 'Elutasítás', action: 'respond', accept: false },
   remove: { label: 'Ismerős törlése', action: 'remove' },
   block: { label: 'Letiltás', action: 'block' },
-} as const
-
-export type FriendStep = keyof typeof friendSteps
+}
 
 export const friendFailure = 'A művelet sikertelen. Próbáld újra.'
 
@@ -38,11 +38,8 @@ const isRelation = (value: unknown): value is FriendRelation => relations.includ
 export async function kvdChatFriendUpdate(peer: string, step: FriendStep): Promise<FriendOutcome> {
   const account = me()
   if (!account || !kvdChatFriendsEnabled()) return 'dropped'
-  const { action, ...answered } = friendSteps[step]
-  const { ok, status } = await api(`friend_${action}`, {
-    peer,
-    ...('accept' in answered && { accept: answered.accept }),
-  })
+  const { action, accept } = friendSteps[step]
+  const { ok, status } = await api(`friend_${action}`, { peer, accept })
   if (!chat.state || !same(me(), account)) return 'dropped'
   if (!ok || !isRelation(status)) return 'refused'
 

@@ -141,7 +141,7 @@ const candidates = (names: readonly string[], picked: readonly string[] = []): C
 
 function open(next: Task): void {
   if (!parts) return
-  const { modal, title, nameWrap, name, search, action } = parts
+  const { modal, title, nameWrap, name, search, list, action } = parts
   const { title: heading, button, search: hint } = modes[next.mode]
   task = next
   title.textContent = heading
@@ -153,6 +153,7 @@ function open(next: Task): void {
   paint()
   modal.classList.add('open')
   modal.setAttribute('aria-hidden', 'false')
+  list.scrollTop = 0
   const first = next.mode === 'create' ? name : search
   setTimeout(() => task === next && first.focus({ preventScroll: true }), focusMs)
 }

@@ -25,10 +25,10 @@ export function paintOnlineStrip(list: HTMLElement): boolean {
 }
 
 const person = (name: string): Markup =>
-  html`<div class="kvdQxHomeStoryBtn">
+  html`<button type="button" class="kvdQxHomeStoryBtn is-online is-available-only" data-kvd-presence-name="${name}">
     <span class="kvdQxHomeStoryAvatar">${avatarHtml(name, 'is-online-ring', '', true)}</span
     ><span class="kvdQxHomeStoryName">${displayName(name) || 'Tag'}</span>
-  </div>`
+  </button>`
 
 /** Of these members, those who are here; whom the member put into the archive stays out of sight here too. */
 export function kvdQxHomeTopAvailableAdmins(names: readonly string[]): string[] {

@@ -199,7 +199,7 @@ test('the menu offers the first eight conversations', () => {
   chat.state = sampleState({ conversations: Array.from({ length: 10 }, (_, index) => group(index + 1, [])) })
   chat.current = 3
   renderRooms()
-  const chips = [...page.menuPanel!.querySelectorAll('.kvdPelorixRoomBtn')]
+  const chips = [...page.menuPanel!.querySelectorAll('.kvdPelorixRoomBtn[data-room]')]
   expect(chips.map((chip) => chip.textContent)).toHaveLength(8)
   expect(chips.filter((chip) => chip.matches('.active')).map((chip) => chip.textContent)).toEqual(['Csoport 3'])
 })

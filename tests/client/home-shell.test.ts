@@ -52,7 +52,7 @@ test('no page is chosen over an open conversation, and none that does not exist'
   expect(kvdChatHome.page).toBe('chats')
   chat.current = 0
   page.panel.classList.add('home-mode')
-  kvdChatHomeSelect('people', 'all')
+  kvdChatHomeSelect('stories')
   expect(kvdChatHome.page).toBe('chats')
 })
 

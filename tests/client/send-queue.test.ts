@@ -160,7 +160,13 @@ describe('two tabs', () => {
   test('never send at the same moment', async () => {
     let release = () => {}
     const otherTab = new Promise<void>((done) => (release = done))
-    const held = navigator.locks.request('kvd-chat-send-queue', () => otherTab)
+    let held!: Promise<void>
+    await new Promise<void>((taken) => {
+      held = navigator.locks.request('kvd-chat-send-queue', () => {
+        taken()
+        return otherTab
+      })
+    })
     await send('a')
     const nonce = kvdQxOfflineQueueLoad()[0]!.client_nonce
     await vi.waitFor(async () => expect((await navigator.locks.query()).pending).toHaveLength(1))

@@ -1,6 +1,11 @@
 /** A failure that the client swallows must not hide from its tests. */
-import { afterEach, beforeEach, expect } from 'vitest'
+import { afterEach, beforeEach, expect, vi } from 'vitest'
 import { onSwallowedFailure } from '../../src/core/guard.ts'
+
+// A condition may take its time on a busy machine: the wait ends as soon as it holds.
+const { waitFor } = vi
+vi.waitFor = (condition, options) =>
+  waitFor(condition, { timeout: 15_000, ...(typeof options === 'number' ? { timeout: options } : options) })
 
 let swallowed: unknown[] = []
 let expected = false

@@ -1,6 +1,6 @@
 /** How members become friends, part again, and block one another. The table stands with the accounts. */
 import { flag, text } from '../fields.ts'
-import { memberIdByName } from '../members.ts'
+import { memberIdByName, unseenBy } from '../members.ts'
 import { Refusal } from '../refusal.ts'
 import type { Action, Site, Subject } from '../subject.ts'
 
@@ -60,8 +60,9 @@ function change(
     const after = changes[before]
     if (!after) return before
     const isBlocked = relationOf(db, peerId, memberId) === 'blocked'
-    // Whom the other has blocked does not know them any more; they may still block on their part.
-    if (isBlocked && after !== 'blocked') throw new Refusal('not_found')
+    // Nobody asks a member who hides from them or has blocked them. They may still block on their part.
+    const isUnknown = isBlocked || (before === 'none' && unseenBy(db, memberId).has(peerId))
+    if (isUnknown && after !== 'blocked') throw new Refusal('not_found')
     setRelation(db, memberId, peerId, after)
     if (!isBlocked) setRelation(db, peerId, memberId, mirrored[after])
     hub.announce({ kind: 'state' }, [memberId, peerId])

@@ -1,0 +1,51 @@
+/** A site without any conversation: how members find each other there. */
+import { test } from 'vitest'
+import { arrive, openSite, site, soon, type Member } from './members.ts'
+
+openSite()
+
+const person = ({ page }: Member, name: string) =>
+  page.locator('.kvdChatPersonRow', { has: page.getByText(name, { exact: true }) })
+
+test('the pen leads to a friend, and the first message to an answer', async () => {
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
+  await anna.page.getByRole('button', { name: 'Új beszélgetés' }).click()
+  await person(anna, 'Bence').getByText('Bence', { exact: true }).click()
+  await anna.write('Szia, itt vagy?')
+  await soon(() => bence.lists()).toEqual(['Anna'])
+  await bence.openConversation('Anna')
+  await bence.write('Itt!')
+  await soon(() => anna.reads()).toEqual(['Szia, itt vagy?', 'Itt!'])
+})
+
+test('a friendship ends with its conversation, and both come back', async () => {
+  const { api } = await site.signIn('Bence')
+  const { conversation_id: id } = await api('create_private', { target: 'Anna' })
+  await api('send', { conversation_id: id, body: 'Szia!' })
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
+  await anna.openConversation('Bence')
+  await bence.page.getByRole('button', { name: 'Emberek' }).click()
+  await person(bence, 'Anna').getByRole('button', { name: 'Ismerős' }).click({ button: 'right' })
+  await bence.page.getByRole('button', { name: 'Ismerős törlése' }).click()
+  await anna.page.locator('.home-mode').waitFor()
+  await soon(() => anna.lists()).toEqual([])
+
+  await person(bence, 'Anna').getByRole('button', { name: 'Ismerősnek jelölés' }).click()
+  await anna.page.getByRole('button', { name: 'Emberek' }).click()
+  await person(anna, 'Bence').getByRole('button', { name: 'Elfogadás' }).click()
+  await person(anna, 'Bence').getByRole('button', { name: 'Ismerős' }).waitFor()
+  await anna.page.getByRole('button', { name: 'Beszélgetések' }).click()
+  await soon(() => anna.lists()).toEqual(['Bence'])
+})
+
+test('a group begins in the menu, and opens', async () => {
+  const [anna, reka] = await Promise.all([arrive('Anna'), arrive('Réka')])
+  await anna.page.getByRole('button', { name: 'Menü', exact: true }).click()
+  await anna.page.getByRole('button', { name: '+ Csoport' }).click()
+  await anna.page.getByLabel('Csoport neve').fill('Balaton')
+  for (const name of ['Bence', 'Réka']) await anna.page.locator('.kvdQxCheck', { hasText: name }).click()
+  await anna.page.getByRole('button', { name: 'LÉTREHOZÁS' }).click()
+  await anna.write('Ki hoz sátrat?')
+  await reka.openConversation('Balaton')
+  await soon(() => reka.reads()).toEqual(['Ki hoz sátrat?'])
+})

@@ -1,0 +1,43 @@
+/** Taking members into a group and putting them out of it. */
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startSite, type SignedIn, type TestSite } from './server.ts'
+
+let site: TestSite
+let anna: SignedIn
+let dani: SignedIn
+
+beforeAll(async () => {
+  site = await startSite({ members: ['Anna', 'Bence', 'Réka', 'Dani'] })
+  ;[anna, dani] = await Promise.all([site.signIn('Anna'), site.signIn('Dani')])
+})
+afterAll(() => site.stop())
+
+const groupsOf = async (member: SignedIn): Promise<string[][]> =>
+  (await member.api('state')).conversations.map(({ members }: { members: string[] }) => members)
+
+test('its creator decides who belongs to a group', async () => {
+  const { conversation_id: id } = await anna.api('create_group', { name: 'Balaton', members: ['Bence', 'Réka'] })
+  const socket = await dani.socket()
+  for (const [members, err] of [
+    [['Senki'], 'not_found'],
+    [[], 'bad_request'],
+  ] as const) {
+    expect(await anna.api('add_group_members', { conversation_id: id, members })).toMatchObject({ ok: false, err })
+  }
+  expect(await anna.api('add_group_members', { conversation_id: id, members: ['dani', 'Bence'] })).toMatchObject({
+    ok: true,
+    conversation_id: id,
+  })
+  await socket.next('state')
+  expect(await groupsOf(dani)).toEqual([['Anna', 'Bence', 'Réka', 'Dani']])
+
+  const remove = (member: SignedIn, target: string) =>
+    member.api('remove_group_member', { conversation_id: id, target })
+  expect(await remove(dani, 'Anna')).toMatchObject({ ok: false, err: 'forbidden' })
+  expect(await remove(anna, 'Anna')).toMatchObject({ ok: false, err: 'not_found' })
+  expect(await remove(anna, 'Dani')).toMatchObject({ ok: true })
+  await socket.next('state')
+  expect(await groupsOf(dani)).toEqual([])
+  expect(await dani.api('messages', { conversation_id: id })).toMatchObject({ ok: false, err: 'forbidden' })
+  socket.close()
+})
