@@ -42,7 +42,6 @@ function showStored(stored: Message, conversationId: number, smooth: boolean): v
   if (conversationId !== chat.current) return
   const after = Math.max(0, chat.lastId)
   chat.msgStore.set(String(message.id), message)
-  chat.lastMsgSig = ''
   guard(() => dropPreviews(addMsg(message)))
   tell((follower) => follower.shown?.(conversationId, after))
   forceLogBottom(smooth, true)

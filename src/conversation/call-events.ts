@@ -104,7 +104,6 @@ function voicemailSaved(detail: Record<string, unknown>): void {
   kvdQxRtPoke('message', conversation, { mid: id, channel: trimmed(detail.realtime_channel) })
   if (conversation !== chat.current) return void kvdQxHomeStateChangedV770(35)
   if (message && id > 0) showVoicemail({ ...message, id })
-  chat.lastMsgSig = ''
   setTimeout(() => {
     if (conversation === chat.current) void ask.loadMessages(false, true)
   }, fullLoadMs)

@@ -60,7 +60,7 @@ async function clearLocal(id: number, cutoff: number, _token: unknown, options: 
   kvdQxDropSendAcksThroughV766(id, cutoff)
   await qxForgetMsgCache(id)
   if (chat.current !== id) return
-  Object.assign(chat, { lastId: 0, lastMsgSig: '', msgStore: new Map() })
+  Object.assign(chat, { lastId: 0, msgStore: new Map() })
   fill(page.log, html`<div class="kvdQxThreadNotice">Ebben a beszélgetésben még nincs üzenet.</div>`)
 }
 

@@ -70,9 +70,9 @@ function paintNewest(conversation: number): void {
 export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
   const kept = kvdQxTakeResidentHistoryV1(conversation)
   if (!kept) return false
-  const { frag, msgStore, lastId, lastMsgSig, olderDone, scrollTop } = kept
+  const { frag, msgStore, lastId, olderDone, scrollTop } = kept
   page.log.replaceChildren(frag)
-  Object.assign(chat, { msgStore, lastId, lastMsgSig })
+  Object.assign(chat, { msgStore, lastId })
   olderHistory.qxOlderMessagesDone = olderDone
   if (logScroll.qxWantedScrollMode === 'bottom') {
     kvdQxClearManualBottomHold()

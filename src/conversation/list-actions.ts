@@ -101,9 +101,7 @@ function showChanged(id: number, setting: OwnSetting): void {
   if (setting === 'block' && chat.currentConv?.my_blocked) return showFolder('blocked')
   ask.renderHeader()
   kvdQxEnsureBlockedNotice()
-  if (setting !== 'read_receipts') return
-  chat.lastMsgSig = ''
-  void ask.loadMessages(false, true)
+  if (setting === 'read_receipts') void ask.loadMessages(false, true)
 }
 
 /** Conversations whose archiving is on its way. */

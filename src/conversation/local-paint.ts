@@ -39,11 +39,6 @@ const KVD_QXCHAT_ANDROID_RECENT_CACHE_SLICE_V821 = 16
 const KVD_QXCHAT_ANDROID_PREVIEW_DEFER_V821 = 900
 const pruneMs = 170
 
-export const localPaint = {
-  /** The conversation whose rows came from the device and still await a full load; 0 for none. */
-  qxMsgCacheNeedsServerVerifyCid: 0,
-}
-
 const firstRowCount = (): number => firstRows[kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser']
 
 const mayPaint = (conversation: number): boolean =>
@@ -87,7 +82,6 @@ export function qxRenderCachedMessages(conversation: number): boolean {
 
 function paint(conversation: number, messages: readonly Message[]): boolean {
   if (!kvdQxApplyLocalMessageDiffV800(conversation, messages)) return false
-  localPaint.qxMsgCacheNeedsServerVerifyCid = conversation
   // The app asks for older messages only when the member does.
   if (!kvdQxNativeAndroidRuntimeV800()) {
     whenIdle(() => void kvdQxArchiveHydrateCurrentThreadV741(conversation), 350, 16)

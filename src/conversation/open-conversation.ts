@@ -109,7 +109,6 @@ function takeTheScreen(id: number): void {
     currentConv: conversation,
     qxOpeningConv: true,
     lastId: 0,
-    lastMsgSig: '',
     msgStore: new Map(),
     replyTo: 0,
   })
@@ -120,6 +119,8 @@ function takeTheScreen(id: number): void {
   Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
   const toUnread = num(conversation?.unread) > 0 && !kvdQxIsIOSConversationOpenV791()
   logScroll.qxWantedScrollMode = toUnread ? 'first_unread' : 'bottom'
+  // The pressed row has the focus, and the browser lays out the page before it lets go of that: now there is nothing to do.
+  page.log.replaceChildren()
   page.panel.classList.remove('home-mode')
 }
 

@@ -28,7 +28,6 @@ export async function renameCurrentChatHeader(): Promise<void> {
   const answer = await api('rename_conversation', { conversation_id: id, name })
   if (!answer.ok) return void kvdAlert(`Nem sikerült elnevezni: ${errText(answer)}`)
   conversation.name = name
-  if (chat.current === id) chat.lastMsgSig = ''
   await ask.loadState()
   if (chat.current !== id) return
   ask.renderHeader()

@@ -12,7 +12,6 @@ import {
   type HistoryPosition,
 } from '../store/history-record.ts'
 import { kvdQxArchiveOwnerV741 } from '../store/local-owner.ts'
-import { localPaint } from './local-paint.ts'
 import { olderHistory } from './older-history.ts'
 import { endsEarly } from './log-window.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from './row-release.ts'
@@ -26,7 +25,6 @@ export interface ResidentThread {
   frag: DocumentFragment
   msgStore: Map<string, Message>
   lastId: number
-  lastMsgSig: string
   olderDone: boolean
   scrollTop: number
   cutoff: number
@@ -58,7 +56,6 @@ export function kvdQxResidentCaptureThreadV738(conversation: number): boolean {
     frag,
     msgStore,
     lastId: chat.lastId,
-    lastMsgSig: chat.lastMsgSig,
     olderDone: !released.length && olderHistory.qxOlderMessagesDone,
     scrollTop,
     cutoff: clearCutoff(conversation),
@@ -84,7 +81,6 @@ export function kvdQxTakeResidentHistoryV1(conversation: number): ResidentThread
   }
   kvdQxResidentConversationDomV738.delete(conversation)
   verified.kvdQxHistoryPositionV1 = kept.position
-  if (localPaint.qxMsgCacheNeedsServerVerifyCid === conversation) localPaint.qxMsgCacheNeedsServerVerifyCid = 0
   return kept
 }
 

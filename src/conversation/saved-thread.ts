@@ -6,7 +6,6 @@ import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import type { Conversation } from '../core/records.ts'
 import { kvdQxIsIOSConversationOpenV791, scrollToLastSeenOrBottom } from '../message-view/opening-scroll.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
-import { localPaint } from './local-paint.ts'
 import { kvdQxRestoreOfflineConversationLocalFirstV800 } from './offline-restore.ts'
 import { kvdQxFillShortThreadHistoryV1 } from './older-history.ts'
 import { kvdQxCanMarkRead } from './read-active.ts'
@@ -33,14 +32,13 @@ export async function kvdQxOpenSavedThreadV1(
   if (position && position.key === kvdQxThreadHistoryVersionV1(conversation)) return showAsItIs(id, unread, resident)
 
   const full = !(position && position.lastId > 0)
-  const options = { leanOpen: true, openInitial: !resident, openUnreadCount: unread, historySync: true }
+  const options = { leanOpen: true, openInitial: !resident, historySync: true }
   const loaded = await ask.loadMessages(false, full, options)
   if (!full && unread > 0 && id === chat.current && kvdQxCanMarkRead(id)) await kvdQxMarkCachedOpenReadV810(id)
   return loaded
 }
 
 function showAsItIs(id: number, unread: number, resident: boolean): unknown {
-  if (localPaint.qxMsgCacheNeedsServerVerifyCid === id) localPaint.qxMsgCacheNeedsServerVerifyCid = 0
   kvdQxFillShortThreadHistoryV1(kvdQxThreadHistoryScopeV1(id))
   if (unread > 0) return kvdQxMarkCachedOpenReadV810(id)
   if (!resident && !kvdQxIsIOSConversationOpenV791()) scrollToLastSeenOrBottom('bottom')

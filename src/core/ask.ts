@@ -24,7 +24,6 @@ export interface LoadOptions {
   /** The first load after an opening. */
   openInitial?: boolean
   leanOpen?: boolean
-  openUnreadCount?: number
   historySync?: boolean
   clearReloadV766?: boolean
   afterOverride?: number

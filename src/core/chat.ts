@@ -12,8 +12,6 @@ export const chat = {
   currentConv: null as Conversation | null,
   /** Highest message id on screen in the open conversation. */
   lastId: 0,
-  /** Signature of the message page painted last; emptied to have the next full load paint again. */
-  lastMsgSig: '',
   /** The open conversation's messages by their id as text. */
   msgStore: new Map<string, Message>(),
   /** Id of the message that the composer answers, 0 for none. */

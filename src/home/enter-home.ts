@@ -46,7 +46,6 @@ function forgetConversation(): void {
     currentConv: null,
     qxOpeningConv: false,
     lastId: 0,
-    lastMsgSig: '',
     msgStore: new Map(),
     replyTo: 0,
   })

@@ -103,7 +103,6 @@ function takeStatusChange({ id, message_change_key: key }: Conversation): boolea
 }
 
 async function loadUnderNewNames({ id }: Conversation): Promise<void> {
-  chat.lastMsgSig = ''
   await ask.loadMessages(false, true)
   if (chat.current === id && !chat.currentConv?.unread) qxClearPushForConversation(id)
 }

@@ -26,7 +26,6 @@ export function kvdQxRenderConfirmedMediaBatchV770(messages: readonly Message[])
   if (!conversation || conversation !== chat.current) return 0
   const after = Math.max(0, chat.lastId)
   for (const message of confirmed) chat.msgStore.set(String(message.id), message)
-  chat.lastMsgSig = ''
   const display = qxChatGroupMediaMessages(confirmed)
   addMessages(display)
   for (const follower of followers) follower(conversation, after)

@@ -77,7 +77,6 @@ export function startPage(me = 'Anna'): void {
     current: 0,
     currentConv: null,
     lastId: 0,
-    lastMsgSig: '',
     msgStore: new Map(),
     replyTo: 0,
     qxInitialRestorePending: false,

@@ -45,7 +45,6 @@ function open(id: number): void {
     currentConv: chat.state!.conversations[id - 1],
     msgStore: new Map(),
     lastId: 0,
-    lastMsgSig: '',
   })
   opening.kvdQxConversationOpenTxnV685++
   resetMessageLoad()

@@ -10,12 +10,14 @@ import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/local-pai
 import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/older-history.ts'
 import { opening } from '../../src/conversation/opening.ts'
 import { kvdQxResidentCaptureThreadV738 } from '../../src/conversation/resident-threads.ts'
+import { kvdQxForgetMessageNodeRoot } from '../../src/conversation/row-release.ts'
 import { kvdQxSchedulePostSendCatchupV832 } from '../../src/conversation/send-catch-up.ts'
 import { verified } from '../../src/conversation/verified-position.ts'
 import { chat, me } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { forceLogBottom, kvdQxLogBottomGap, logScroll } from '../../src/message-view/log-scroll.ts'
+import type { MessageRow } from '../../src/message-view/row-lookup.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
@@ -119,6 +121,15 @@ describe('a page', () => {
     change()
     expect(await reading).toBe(0)
     expect(shown()).toHaveLength(31)
+  })
+
+  test('joins only the message before which it belongs', async () => {
+    await begin(some(1, 150), some(120, 150))
+    const reading = older()
+    for (const row of [...page.log.children].slice(0, 10)) kvdQxForgetMessageNodeRoot(row as MessageRow, chat.msgStore)
+    expect(await reading).toBe(0)
+    await older()
+    expect(shown()).toEqual(some(82, 150).map(({ id }) => id))
   })
 
   test('is wanted near the beginning only', async () => {

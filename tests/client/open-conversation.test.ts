@@ -132,7 +132,7 @@ test('an unread conversation begins at its first unread message', async () => {
   chat.state!.conversations[0]!.unread = 3
   await selectConv(a)
   expect(logScroll.qxWantedScrollMode).toBe('first_unread')
-  expect(loadMessages.mock.calls[0]).toMatchObject([false, true, { openInitial: true, openUnreadCount: 3 }])
+  expect(loadMessages.mock.calls[0]).toMatchObject([false, true, { openInitial: true }])
   await selectConv(b)
   expect(logScroll.qxWantedScrollMode).toBe('bottom')
 })

@@ -9,7 +9,6 @@ import {
 import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
-  localPaint,
   qxRenderCachedMessages,
 } from '../../src/conversation/local-paint.ts'
 import { olderHistory } from '../../src/conversation/older-history.ts'
@@ -41,7 +40,6 @@ function open(id: number): void {
   Object.assign(chat, { current: id, currentConv: chat.state!.conversations[id - 1], msgStore: new Map(), lastId: 0 })
   opening.kvdQxConversationOpenTxnV685++
   olderHistory.qxOlderMessagesDone = false
-  localPaint.qxMsgCacheNeedsServerVerifyCid = 0
   forgetHistoryPosition()
   page.panel.classList.remove('home-mode')
   page.log.replaceChildren(build(html`<div class="kvdQxThreadNotice">Beszélgetés betöltése…</div>`))
@@ -134,7 +132,6 @@ describe('the archive', () => {
     expect(page.log.querySelector('.kvdQxThreadNotice')).toBeNull()
     await vi.waitFor(() => expect(gap()).toBeLessThan(2))
     expect(verified.kvdQxHistoryPositionV1).toEqual(position())
-    expect(localPaint.qxMsgCacheNeedsServerVerifyCid).toBe(1)
   })
 
   test('shows nothing from before a hole, nor what the member may not see', async () => {

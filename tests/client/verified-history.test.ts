@@ -83,7 +83,7 @@ async function open(): Promise<void> {
   resetMessageLoad()
   forgetHistoryPosition()
   const conversation = Object.assign(chat.state!.conversations[0]!, version())
-  Object.assign(chat, { current: 1, currentConv: conversation, msgStore: new Map(), lastId: 0, lastMsgSig: '' })
+  Object.assign(chat, { current: 1, currentConv: conversation, msgStore: new Map(), lastId: 0 })
   Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
   opening.kvdQxConversationOpenTxnV685++
   page.panel.classList.remove('home-mode')
