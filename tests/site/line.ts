@@ -1,0 +1,79 @@
+/**
+ * The line between one browser and the site, with the troubles of a real one. Each browser has an address of its own
+ * for the site.
+ */
+import { once } from 'node:events'
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+
+export interface Line {
+  address: string
+  /** Ends every connection and takes no new one. */
+  cut(): void
+  /** What the browser sends still arrives at the site; the answers come when the line is mended, or never. */
+  holdAnswers(): void
+  /** Whoever lends the line answers in the site's place, as hotels do until the guest has paid. */
+  answerWithRubbish(): void
+  /** The connections that there are fall silent for good, as after a change of network. New ones work. */
+  strand(): void
+  mend(): void
+  close(): void
+}
+
+const rubbish = 'HTTP/1.1 200 OK\r\nContent-Type: text/html\r\nConnection: close\r\n\r\n<h1>Welcome, dear guest!</h1>'
+
+export async function layLine(site: string): Promise<Line> {
+  const { hostname, port } = new URL(site)
+  const connections = new Set<{ near: Socket; far: Socket }>()
+  let state: 'whole' | 'cut' | 'held' | 'foreign' = 'whole'
+
+  const server = createServer((near) => {
+    if (state === 'cut') return near.destroy()
+    if (state === 'foreign') return near.on('error', () => {}).once('data', () => near.end(rubbish))
+    const connection = { near, far: connect(Number(port), hostname) }
+    const { far } = connection
+    connections.add(connection)
+    const end = () => {
+      connections.delete(connection)
+      near.destroy()
+      far.destroy()
+    }
+    for (const side of [near, far]) side.on('error', end).on('close', end)
+    near.pipe(far)
+    far.on('data', (data) => near.write(data))
+    if (state === 'held') far.pause()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+
+  const hangUp = () => {
+    for (const { near } of connections) near.destroy()
+  }
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    cut() {
+      state = 'cut'
+      hangUp()
+    },
+    answerWithRubbish() {
+      state = 'foreign'
+      hangUp()
+    },
+    strand() {
+      for (const connection of connections) {
+        connection.near.unpipe().pause()
+        connection.far.removeAllListeners('data')
+      }
+    },
+    holdAnswers() {
+      state = 'held'
+      for (const { far } of connections) far.pause()
+    },
+    mend() {
+      state = 'whole'
+      for (const { far } of connections) far.resume()
+    },
+    close() {
+      hangUp()
+      server.close()
+    },
+  }
+}
