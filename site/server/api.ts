@@ -21,6 +21,17 @@ export function createApi(site: Site, subjects: Subject[]): Api {
   const actions = new Map(subjects.flatMap((subject) => Object.entries(subject.actions ?? {})))
   const reads = new Map(subjects.flatMap((subject) => Object.entries(subject.reads ?? {})))
 
+  /** The conversation that each session shows, "0" for the list. */
+  const views = new Map<number, { conversation: string; openedAt: number }>()
+
+  function openedAt(sessionId: number, conversation: string): number {
+    const before = views.get(sessionId)
+    if (!conversation || before?.conversation === conversation) return before?.openedAt ?? 0
+    const view = { conversation, openedAt: before ? Math.floor(Date.now() / 1000) : 0 }
+    views.set(sessionId, view)
+    return view.openedAt
+  }
+
   async function run(name: string, request: FastifyRequest): Promise<Answer | StoredFile> {
     // Anybody may ask whether the site is there; it counts as no activity.
     if (name === 'ping') return {}
@@ -47,7 +58,14 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     const visible = header('x-kvd-client-visible') === '1'
     const deviceId = noteDevice(site, caller, { fields, userAgent: header('user-agent'), address: request.ip })
     if (visible) site.presence.seen(caller.id, String(caller.sessionId), int(fields, '_'))
-    return action(site, { caller: { ...caller, deviceId }, fields, files, visible, header })
+    return action(site, {
+      caller: { ...caller, deviceId },
+      fields,
+      files,
+      visible,
+      openedAt: openedAt(caller.sessionId, header('x-kvd-active-conversation')),
+      header,
+    })
   }
 
   return {

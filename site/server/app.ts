@@ -78,7 +78,10 @@ function installMemberFiles(app: FastifyInstance, site: Site, subjects: Subject[
       const { '*': name = '' } = request.params as { '*'?: string }
       const fields = request.query as Record<string, unknown>
       const header = (wanted: string) => String(request.headers[wanted.toLowerCase()] ?? '')
-      return sendStoredFile(reply, await find(site, { caller, fields, files: [], visible: false, header }, name))
+      return sendStoredFile(
+        reply,
+        await find(site, { caller, fields, files: [], visible: false, openedAt: 0, header }, name),
+      )
     })
   }
 }

@@ -1,6 +1,7 @@
 /**
  * What a member has read. One opening of a conversation asks several times within seconds, and each answer has to tell
- * what was unread when the member came: so messages count as "unread lately" for a moment after they were read.
+ * what was unread when the member came: so messages count as "unread lately" for a moment after they were read, as long
+ * as the member stays. `openedAt` is when they came, in Unix seconds.
  */
 import { memberIdsOf, statusChanged, type Place } from './conversation-access.ts'
 import type { Database } from './database.ts'
@@ -9,6 +10,8 @@ import type { Caller, Site } from './subject.ts'
 const latelySeconds = 15
 
 const nowSeconds = () => Math.floor(Date.now() / 1000)
+
+const latelySince = (openedAt: number): number => Math.max(openedAt, nowSeconds() - latelySeconds)
 
 /** As the conversation list shows it: a conversation that was marked unread by hand counts as one message. */
 export function unreadCount(db: Database, place: Place): number {
@@ -24,7 +27,7 @@ export function unreadCount(db: Database, place: Place): number {
 }
 
 /** The first message that was unread lately; 0 for none. */
-export function firstUnreadId(db: Database, place: Place): number {
+export function firstUnreadId(db: Database, place: Place, openedAt: number): number {
   const unread = db.get(
     'SELECT message_id AS id FROM unread WHERE member_id = ? AND conversation_id = ? ORDER BY message_id LIMIT 1',
     place.member_id,
@@ -33,10 +36,10 @@ export function firstUnreadId(db: Database, place: Place): number {
   // CROSS JOIN keeps the few reads of the last seconds in front of all messages of the conversation.
   const justRead = db.get(
     `SELECT min(m.id) AS id FROM reads r CROSS JOIN messages m ON m.id = r.message_id
-     WHERE r.member_id = ? AND r.at > ? AND m.conversation_id = ? AND m.id > ?
+     WHERE r.member_id = ? AND r.at >= ? AND m.conversation_id = ? AND m.id > ?
        AND NOT EXISTS (SELECT 1 FROM hidden_messages WHERE message_id = m.id AND member_id = r.member_id)`,
     place.member_id,
-    nowSeconds() - latelySeconds,
+    latelySince(openedAt),
     place.id,
     place.cleared_last_id,
   )
@@ -45,16 +48,16 @@ export function firstUnreadId(db: Database, place: Place): number {
 }
 
 /** Those of the messages that were unread lately. */
-export function unreadAmong(db: Database, place: Place, messageIds: number[]): Set<number> {
+export function unreadAmong(db: Database, place: Place, messageIds: number[], openedAt: number): Set<number> {
   const rows = db.all(
     `SELECT value AS id FROM json_each(?) WHERE
        EXISTS (SELECT 1 FROM unread WHERE member_id = ? AND conversation_id = ? AND message_id = value)
-       OR EXISTS (SELECT 1 FROM reads WHERE message_id = value AND member_id = ? AND at > ?)`,
+       OR EXISTS (SELECT 1 FROM reads WHERE message_id = value AND member_id = ? AND at >= ?)`,
     JSON.stringify(messageIds),
     place.member_id,
     place.id,
     place.member_id,
-    nowSeconds() - latelySeconds,
+    latelySince(openedAt),
   )
   return new Set(rows.map(({ id }) => id))
 }

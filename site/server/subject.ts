@@ -37,6 +37,8 @@ export interface Request {
   files: Upload[]
   /** The page was on screen when it asked. */
   visible: boolean
+  /** When the page opened the conversation that it shows, in Unix seconds; 0 when that is not known. */
+  openedAt: number
   header(name: string): string
 }
 

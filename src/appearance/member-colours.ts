@@ -8,6 +8,7 @@ import { same } from '../core/names.ts'
 import type { NameMap } from '../core/records.ts'
 import { trimmed } from '../core/text.ts'
 import { isLight, kvdQxBubbleColorDef, type BubbleColor } from './colour-keys.ts'
+import { drawColour } from './drawn-colours.ts'
 
 const ownColourKey = 'kvd_qxchat_bubble_color'
 
@@ -62,6 +63,7 @@ const veil = (colour: BubbleColor, onLight: string, onDark: string): string =>
 /** The inline style of a row of that sender. */
 export function kvdQxBubbleStyleForName(name: unknown): string {
   const colour = kvdQxBubbleColorForName(name)
+  drawColour(colour[3])
   return [
     `--kvd-row-bubble-bg:${colour[3]}`,
     `--kvd-row-bubble-fg:${colour[2]}`,
@@ -75,6 +77,7 @@ export function kvdQxBubbleStyleForName(name: unknown): string {
 /** The inline style of a quote of that member. */
 export function kvdQxReplyBubbleStyleForName(name: unknown): string {
   const colour = kvdQxBubbleColorForName(name)
+  drawColour(colour[3])
   return [
     `--kvd-reply-bubble-bg:${colour[3]}`,
     `--kvd-reply-bubble-fg:${colour[2]}`,
@@ -85,6 +88,7 @@ export function kvdQxReplyBubbleStyleForName(name: unknown): string {
 /** Writes the member's own colour on the panel: send button, menu and colour picker take it from there. */
 export function paintOwnColour(panel: HTMLElement, key: string): void {
   const colour = kvdQxBubbleColorDef(key || 'blue')
+  drawColour(colour[3])
   const properties = {
     '--kvd-my-bubble-bg': colour[3],
     '--kvd-my-bubble-fg': colour[2],

@@ -10,6 +10,7 @@ import { kvdQxCanWrite } from '../core/friend-gate.ts'
 import { guard } from '../core/guard.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537 } from '../core/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../core/state-refresh.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
 import { forceLogBottom, kvdQxClearManualBottomHold } from '../message-view/log-scroll.ts'
 import { addMsg } from '../message-view/message-row.ts'
 import { textNonce } from './client-nonce.ts'
@@ -41,13 +42,14 @@ export async function sendMsg(): Promise<void> {
   if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-start')
   if (cannotSend()) return
   kvdQxMarkNonGiftSendV1(chat.current)
-  stopTypingNow()
   const cue = kvdQxChatSoundsV1.intent()
   const item = completeItem({ body, reply_to: chat.replyTo, client_nonce: textNonce() })
   const stored = kvdQxOfflineQueueAdd(item)
   kvdQxComposerHardClear(item.conversation_id, body, revision)
   chat.replyTo = 0
   if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-clear')
+  // To begin a request takes as long as all the rest: the member sees the row first.
+  kvdQxAfterPaintOrTimeoutV685(stopTypingNow)
   if (!stored) return sendDirectly(item, cue)
   kvdQxChatSoundsV1.sent(cue)
   kvdQxScheduleOfflineFlush(0)

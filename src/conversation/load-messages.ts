@@ -9,6 +9,7 @@ import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
 import { guardAsync } from '../core/guard.ts'
 import { qxCanPoll } from '../core/poll-permission.ts'
 import { api } from '../core/transport.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueMessagesAfterScrollV737 } from '../message-view/log-scroll.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
 import { kvdQxIsIOSConversationOpenV791 } from '../message-view/opening-scroll.ts'
@@ -71,5 +72,8 @@ async function run(load: Load, isNewest: () => boolean): Promise<void> {
   if (!answer.ok) return showLoadFailure(load, answer)
   const page = acceptPage(load, answer)
   const removedIds = page && showPage(load, page)
-  if (removedIds) kvdQxThreadHistorySaveV1(load.request, answer, page.full, page.messages, removedIds)
+  if (!removedIds) return
+  // To keep messages takes as long as to draw them.
+  await new Promise<void>((drawn) => kvdQxAfterPaintOrTimeoutV685(drawn))
+  if (isNewest()) kvdQxThreadHistorySaveV1(load.request, answer, page.full, page.messages, removedIds)
 }

@@ -10,13 +10,14 @@ import { onMediaShown } from '../message-view/confirmed-media.ts'
 import { kvdQxNativeScrollingV733 } from '../message-view/log-scroll.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
 import { kvdQxOldestVisibleMessageId } from '../message-view/row-lookup.ts'
+import { onStatusesShown } from '../message-view/status-polling.ts'
 import { kvdQxArchivePutManyV741 } from '../store/archive-put.ts'
 import { kvdQxArchivePruneThroughV1 } from '../store/archive-removal.ts'
 import { onArchiveSynced, putOffArchiveWhile } from '../store/archive-sync.ts'
-import { onConversationForgotten } from '../store/message-cache.ts'
+import { onConversationForgotten, qxQueueMsgCacheFromStoreV639 } from '../store/message-cache.ts'
 import { dropSpareCopy } from '../store/spare-copies.ts'
 import { kvdQxAndroidEnsureHistoryScrollableV833, kvdQxAndroidLoadOlderOnDemandV820 } from './android-history.ts'
-import { installLogWindow } from './log-window.ts'
+import { endsEarly, installLogWindow } from './log-window.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741, kvdQxFillShortThreadHistoryV1, olderHistory } from './older-history.ts'
 import { dropResidentThread } from './resident-threads.ts'
 import { kvdQxSchedulePostSendCatchupV832 } from './send-catch-up.ts'
@@ -31,6 +32,7 @@ export function installLocalHistory(): void {
   followLogScroll({ nearTop: loadOlder, atTop: kvdQxAndroidEnsureHistoryScrollableV833 })
   followSends({ stored: keepSent, shown: kvdQxSchedulePostSendCatchupV832 })
   onMediaShown(kvdQxSchedulePostSendCatchupV832)
+  onStatusesShown(keepStatuses)
   installLogWindow()
 }
 
@@ -41,6 +43,11 @@ function loadOlder(conversation: number): void {
 /** The queue has let go of it: should the page end now, it must still be there without the network. */
 function keepSent(message: Message): void {
   void kvdQxArchivePutManyV741(num(message.conversation_id), [message])
+}
+
+/** They come after the messages, and must be there with them when these are shown again. */
+function keepStatuses(): void {
+  if (!endsEarly()) qxQueueMsgCacheFromStoreV639(chat.current, chat.msgStore, true)
 }
 
 function showWhatWasSynced(conversation: number, oldest: number): void {

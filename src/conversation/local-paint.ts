@@ -52,16 +52,24 @@ export async function kvdQxRestoreConversationFromArchiveV800(conversation: numb
   if (!kvdQxThreadHistoryOwnsV1(scope) || !mayPaint(conversation)) return false
   if (!kvdQxSameHistoryVisibilityV1(meta?.contentChangeKey, kvdQxThreadHistoryVersionV1(chat.currentConv))) return false
   const floor = oldestShown(meta)
-  if (
-    !paint(
-      conversation,
-      rows.filter(({ id }) => num(id) >= floor),
-    )
-  )
-    return false
+  const shown = rows.filter(({ id }) => num(id) >= floor)
+  if (!paint(conversation, withStatuses(conversation, shown))) return false
   kvdQxRestoreHistoryPositionV1(scope, meta)
   qxQueueMsgCacheFromStoreV639(conversation, chat.msgStore, true)
   return true
+}
+
+/** The archive has messages as they first came. Faces and pills that come later would push the rows apart. */
+function withStatuses(conversation: number, messages: readonly Message[]): Message[] {
+  const kept = new Map(qxReadMsgCache(conversation).map((message) => [message.id, message]))
+  return messages.map((message) => {
+    const { seen = [], reactions = {} } = kept.get(message.id) ?? {}
+    return {
+      ...message,
+      ...(seen.length > 0 && { seen }),
+      ...(Object.keys(reactions).length > 0 && { reactions }),
+    }
+  })
 }
 
 /**

@@ -50,7 +50,7 @@ export function trimLog(): void {
   const { log } = page
   const rows = kvdQxMessageRowsInRootRoot(log)
   const position = kvdQxThreadHistoryPositionV1(chat.current)
-  if (!position || !isChatView() || rows.length <= mostRows || olderHistory.qxOlderMessagesBusy) return
+  if (!position || !isChatView() || rows.length <= mostRows) return
   const mayGo = (row: MessageRow) => isInArchive(row, position) && !isPlaying(row)
   const viewTop = log.getBoundingClientRect().top
   const places = rows.map((row) => row.getBoundingClientRect())
@@ -64,9 +64,9 @@ export function trimLog(): void {
     end = { scope: kvdQxThreadHistoryScopeV1(chat.current), last }
     release(below)
   }
-  // Older messages are asked for from the first row up, so here it is all or none.
+  // Older messages are asked for from the first row up, so here it is all or none, and none while some are on their way.
   const above = rows.slice(0, Math.max(0, first))
-  if (!above.length || !above.every(mayGo)) return
+  if (!above.length || olderHistory.qxOlderMessagesBusy || !above.every(mayGo)) return
   release(above)
   olderHistory.qxOlderMessagesDone = false
   scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().top - places[first]!.top)

@@ -21,9 +21,8 @@ import { inHomeMode, page, publish } from '../core/page.ts'
 import { stateLoad } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { kvdQxNativeScrollingV733, logScroll } from '../message-view/log-scroll.ts'
-import { messageRows } from '../message-view/row-lookup.ts'
 import { kvdQxResetNativeScrollForConversationOpenV739 } from '../message-view/member-scroll.ts'
-import { kvdQxIsIOSConversationOpenV791, kvdQxOpenConversationBottom } from '../message-view/opening-scroll.ts'
+import { kvdQxIsIOSConversationOpenV791, stayAtEnd } from '../message-view/opening-scroll.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
 import { qxClearPushForConversation } from '../notify/notifications.ts'
 import { kvdQxArchiveScheduleConversationV743 } from '../store/archive-sync.ts'
@@ -119,7 +118,7 @@ function takeTheScreen(id: number): void {
   Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
   const toUnread = num(conversation?.unread) > 0 && !kvdQxIsIOSConversationOpenV791()
   logScroll.qxWantedScrollMode = toUnread ? 'first_unread' : 'bottom'
-  // The pressed row has the focus, and the browser lays out the page before it lets go of that: now there is nothing to do.
+  // The pressed row has the focus, and the browser lays the page out before it lets go of that. Nothing has changed yet.
   page.log.replaceChildren()
   page.panel.classList.remove('home-mode')
 }
@@ -162,18 +161,6 @@ function settle(id: number, source: RowSource, isOurs: () => boolean): void {
   if (!chat.currentConv?.unread) qxClearPushForConversation(id)
   if (isApp) kvdQxAndroidEnsureHistoryScrollableV833(id, appDelays.olderHistoryMs)
   else if (source !== 'resident') kvdQxArchiveScheduleConversationV743(id, archiveSyncMs)
-}
-
-/** Pictures get their height when they load, and faces appear below what was read. */
-const growth = new ResizeObserver(() => {
-  const { qxWantedScrollMode: mode, isByMember, isHeld } = logScroll
-  if (mode === 'bottom' && !isByMember && !isHeld) kvdQxOpenConversationBottom()
-})
-
-/** The newest message stays in view while rows grow, until the member takes hold of the log. */
-function stayAtEnd(): void {
-  growth.disconnect()
-  for (const row of messageRows()) growth.observe(row)
 }
 
 /** The first load brings messages only; who saw them and reacted is asked for when nothing else moves. */

@@ -25,6 +25,7 @@ import {
   kvdQxIsIOSConversationOpenV791,
   kvdQxOpenConversationBottom,
   scrollToLastSeenOrBottom,
+  stayAtEnd,
 } from '../message-view/opening-scroll.ts'
 import { updateReactions } from '../message-view/reaction-pills.ts'
 import { findRow, messageRows, type MessageRow } from '../message-view/row-lookup.ts'
@@ -116,8 +117,12 @@ function complete(rows: readonly MessageRow[], opens: boolean): void {
 function scrollAfter(load: Load, { answer, full }: LoadedPage, place: Place, fresh: readonly MessageRow[]): void {
   const firstUnread = Math.max(0, num(answer.first_unread_id))
   const newest = fresh.at(-1)
-  if (load.opens || (full && place.isEmpty)) scrollOnOpening(load.conversation, firstUnread)
-  else if (load.scroll) scrollToLastSeenOrBottom(logScroll.qxWantedScrollMode, firstUnread)
+  if (load.opens) scrollOnOpening(load.conversation, firstUnread)
+  else if (full && place.isEmpty) {
+    // The opening found nothing, neither on the device nor at the site.
+    scrollOnOpening(load.conversation, firstUnread)
+    stayAtEnd()
+  } else if (load.scroll) scrollToLastSeenOrBottom(logScroll.qxWantedScrollMode, firstUnread)
   else if (newest && !load.continues) kvdQxScheduleBottomAfterRow(newest, false, 'fresh-message')
   else if (place.isAtEnd && kvdQxIsNearBottom(smallGrowthPx)) forceLogBottom(false, true)
 }

@@ -35,21 +35,24 @@ let timer = 0
 /** Does what one event asks for, at once or with the next batch. */
 export function followRealtimeEvent({ kind, cid, mid }: RealtimeEvent): void {
   const inOpenConversation = cid > 0 && cid === chat.current
+  const isForCoveredList = aboutMessages.has(kind) && cid > 0 && !kvdQxChatListVisibleV1()
+  // The return to the list then brings it up to date.
+  stateLoad.kvdQxHomeStateDirtyV770 ||= isForCoveredList
   if (kind === 'call') announceCall()
   else if (inOpenConversation && kind === 'message_edit' && mid > 0) {
     void guardAsync(() => kvdQxRefreshMessageByIdV796(cid, mid))
-  } else if (!inOpenConversation && aboutMessages.has(kind) && cid > 0 && !kvdQxChatListVisibleV1()) {
-    stateLoad.kvdQxHomeStateDirtyV770 = true
-  } else {
+  } else if (inOpenConversation || !isForCoveredList) {
     for (const reload of wanted(kind, inOpenConversation)) waiting.add(reload)
     if (waiting.size) timer ||= window.setTimeout(reloadAll, gatheringTime(cid, inOpenConversation))
   }
 }
 
-/** The socket listens. What happened since the last state was not told: an answer that says "unchanged" is cheap. */
+/**
+ * The socket listens. What happened since the last state was not told, however short that is ago: the next look at the
+ * state is two minutes away, and an answer that says "unchanged" is cheap.
+ */
 export function catchUpOnceListening(again: boolean): void {
-  const isFresh = stateLoad.qxStateBusy || Date.now() - stateLoad.qxLastStateAt <= 5000
-  if (!again || !isFresh) kvdQxLoadStateSoon(80)
+  kvdQxLoadStateSoon(80)
   if (again && chat.current) void guardAsync(() => loadTypingFast())
 }
 

@@ -5,8 +5,15 @@
 import { chat } from '../core/chat.ts'
 import { guard } from '../core/guard.ts'
 import { page, pageGlobal } from '../core/page.ts'
-import { forceLogBottom, isChatView, kvdQxClearManualBottomHold, scrollToEnd, type ScrollMode } from './log-scroll.ts'
-import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid } from './row-lookup.ts'
+import {
+  forceLogBottom,
+  isChatView,
+  kvdQxClearManualBottomHold,
+  logScroll,
+  scrollToEnd,
+  type ScrollMode,
+} from './log-scroll.ts'
+import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid, messageRows } from './row-lookup.ts'
 import { kvdQxScrollUnreadAnchorV752 } from './unread-anchor.ts'
 
 const readingKeys = ['ArrowUp', 'PageUp', 'Home']
@@ -33,6 +40,18 @@ export function scrollToLastSeenOrBottom(mode: ScrollMode, firstUnreadId = 0): b
   if (!(firstUnreadId > 0)) return false
   const row = kvdQxRowByMid(firstUnreadId) ?? kvdQxFindMediaGroupContainingId(firstUnreadId)
   return kvdQxScrollUnreadAnchorV752(row, chat.current)
+}
+
+/** Pictures get their height when they load, and faces appear below what was read. */
+const growth = new ResizeObserver(() => {
+  const { qxWantedScrollMode: mode, isByMember, isHeld } = logScroll
+  if (mode === 'bottom' && !isByMember && !isHeld) kvdQxOpenConversationBottom()
+})
+
+/** The newest message stays in view while rows grow, until the member takes hold of the log. */
+export function stayAtEnd(): void {
+  growth.disconnect()
+  for (const row of messageRows()) growth.observe(row)
 }
 
 /** The conversation whose end the log follows, until the member touches it. */

@@ -48,6 +48,11 @@ export const updateSeenUnder = (id: number | string, seen: readonly SeenMark[]):
 
 /** The same for many messages, by their ids. */
 export function updateSeen(all: Record<string, readonly SeenMark[]>): void {
+  // With the next opening they then stand from the first frame on, and no row moves.
+  for (const [id, seen] of Object.entries(all)) {
+    const stored = chat.msgStore.get(id)
+    if (stored) stored.seen = [...seen]
+  }
   const isWebsite = isWebNotifyConversation(chat.currentConv)
   for (const [id, row] of statusRows(Object.keys(all), 'seen')) {
     const signature = signatureOf(readersOf(all[id], isWebsite))

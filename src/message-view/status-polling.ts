@@ -5,6 +5,7 @@
 import { chat } from '../core/chat.ts'
 import { isWebNotifyConversation } from '../core/conversations.ts'
 import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
+import { guard } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import { kvdQxAndroidTypingHotV826 } from '../core/poll-permission.ts'
 import type { NameMap, SeenMark } from '../core/records.ts'
@@ -30,9 +31,16 @@ interface Statuses {
   reactions: Record<string, NameMap<string>>
 }
 
+const followers: (() => void)[] = []
+
 let isAsking = false
 let askedAt = 0
 let typingTimer = 0
+
+/** Called when the messages of the open conversation have their newest seen marks and reactions. */
+export function onStatusesShown(follower: () => void): void {
+  followers.push(follower)
+}
 
 /** Forced calls don't wait for the pause after the last request. */
 export async function refreshSeenStatusFast(force = false): Promise<void> {
@@ -86,4 +94,5 @@ function show({ seen, reactions }: Partial<Statuses>, conversation: number): voi
   if (isRecord(seen)) updateSeen(seen)
   if (isRecord(reactions)) updateReactions(reactions, conversation)
   restore()
+  for (const follower of followers) guard(follower)
 }

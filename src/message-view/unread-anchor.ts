@@ -6,7 +6,7 @@ import { chat } from '../core/chat.ts'
 import { page } from '../core/page.ts'
 import { turns } from '../core/turns.ts'
 import { raf2 } from './after-paint.ts'
-import { isChatView, logScroll, scrollLogTo } from './log-scroll.ts'
+import { isChatView, logScroll, noteScroll, scrollLogTo } from './log-scroll.ts'
 
 const longestMs = 8000
 
@@ -36,6 +36,8 @@ function hold(row: HTMLElement, isOnScreen: () => boolean): void {
   const { log } = page
   const above = Math.max(0, (log.clientHeight - row.offsetHeight) / 2)
   scrollLogTo(log.scrollTop + top() - log.getBoundingClientRect().top - above)
+  // A log that stays at its beginning tells of no scroll, and would still pass for one at its end.
+  noteScroll()
   const place = top()
   // The browser tells of growth before it draws it.
   const growth = new ResizeObserver(() => {

@@ -53,6 +53,14 @@ test('a colour of the wheel gets its gradient and a readable text', () => {
   expect(kvdQxHexNormalize('red;}')).toBe('#1877f2')
 })
 
+test('white words stay readable on bright colours, which are drawn darker', () => {
+  chat.state!.bubble_colors = { Bence: 'yellow', Réka: 'hex_000080' }
+  const drawn = (id: number, sender: string) =>
+    getComputedStyle(addMsg(message(id, { sender }))).getPropertyValue('--drawn')
+  expect(drawn(1, 'Bence')).toBe('linear-gradient(135deg,#896700,#9c5d02)')
+  expect(drawn(2, 'Réka')).toBe('linear-gradient(135deg,#000080,#000064)')
+})
+
 test('who has which colour', () => {
   localStorage.setItem('kvd_qxchat_bubble_color', 'pink')
   chat.state!.bubble_colors = { ' BENCE ': 'teal' }

@@ -60,7 +60,7 @@ test.each<[screen: number, kind: string, cid: number, asked: string[]]>([
 ])('with %i open, "%s" in %i reloads %j', async (screen, kind, cid, asked) => {
   open(screen)
   expect(await asksFor([kind, cid])).toEqual(asked)
-  expect(stateLoad.kvdQxHomeStateDirtyV770).toBe(screen === 3 && kind === 'message' && cid === 4)
+  expect(stateLoad.kvdQxHomeStateDirtyV770).toBe(screen === 3 && /^message|^reaction/.test(kind))
 })
 
 test('a burst is one reload, and the whole page when a message is gone', async () => {

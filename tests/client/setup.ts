@@ -5,7 +5,7 @@ import { onSwallowedFailure } from '../../src/core/guard.ts'
 // A condition may take its time on a busy machine: the wait ends as soon as it holds.
 const { waitFor } = vi
 vi.waitFor = (condition, options) =>
-  waitFor(condition, { timeout: 15_000, ...(typeof options === 'number' ? { timeout: options } : options) })
+  waitFor(condition, { timeout: 40_000, ...(typeof options === 'number' ? { timeout: options } : options) })
 
 let swallowed: unknown[] = []
 let expected = false

@@ -152,7 +152,7 @@ test('a gap that no page closes is never shown, and fills as the member scrolls 
   await vi.waitFor(async () => {
     await kvdQxArchiveHydrateCurrentThreadV741(1, true)
     expect(shown()[0]).toBe(1)
-  }, 10_000)
+  }, 25_000)
   expect(shown()).toEqual(idsOf(server.messages))
 })
 

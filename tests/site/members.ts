@@ -20,12 +20,17 @@ const devices = {
   desktop: { viewport: { width: 1280, height: 800 } },
 } satisfies Record<string, BrowserContextOptions>
 
+/** What the client has swallowed or thrown. A test must end with none, unless it expects them. */
+interface Failures {
+  seen: string[]
+  expected: boolean
+}
+
 export interface Member {
   name: string
   page: Page
   line: Line
-  /** Failures that the client has swallowed or thrown. A test that provokes some empties it. */
-  failures: string[]
+  failures: Failures
   /** Opens the chat's page, with what stands behind its address. */
   visit(rest?: string): Promise<void>
   logIn(password?: string, account?: string): Promise<void>
@@ -72,7 +77,9 @@ export function openSite(options: SiteOptions = {}): void {
     present = []
     await keepPictures(guests, task.name)
     await Promise.all(guests.map(({ leave }) => leave()))
-    for (const { member } of guests) expect(member.failures, `failures in ${member.name}'s browser`).toEqual([])
+    for (const { name, failures } of guests.map(({ member }) => member)) {
+      if (!failures.expected) expect(failures.seen, `failures in ${name}'s browser`).toEqual([])
+    }
   })
   afterAll(async () => {
     await browser?.close()
@@ -86,7 +93,8 @@ async function keepPictures(guests: typeof present, test: string): Promise<void>
   if (!folder) return
   mkdirSync(folder, { recursive: true })
   for (const [index, { member }] of guests.entries()) {
-    await member.page.screenshot({ path: join(folder, `${test.replaceAll(/\W+/g, '-')}-${index}-${member.name}.png`) })
+    const tab = member.page.context().pages().at(-1)
+    await tab?.screenshot({ path: join(folder, `${test.replaceAll(/\W+/g, '-')}-${index}-${member.name}.png`) })
   }
 }
 
@@ -96,6 +104,13 @@ export const soon = <T>(look: () => T) => expect.poll(look, { timeout: patienceM
 /** Messages from another device, one after another. */
 export async function send({ api }: SignedIn, conversation_id: number, ...texts: string[]): Promise<void> {
   for (const body of texts) await api('send', { conversation_id, body })
+}
+
+/** A group of all three members with its first messages, founded from another device. Answers its id. */
+export async function newGroup(founder: SignedIn, name: string, ...texts: string[]): Promise<number> {
+  const { conversation_id: cid } = await founder.api('create_group', { name, members: ['Anna', 'Bence', 'Réka'] })
+  await send(founder, cid, ...texts)
+  return cid
 }
 
 /** A signed-in member with the list on screen. */
@@ -121,10 +136,17 @@ export async function newcomer(name: string, device: keyof typeof devices = 'pho
   return member
 }
 
-function atPage(page: Page, name: string, line: Line, isPhone: boolean, failures: string[] = []): Member {
+/** `failures` are those of all tabs of the browser. */
+function atPage(
+  page: Page,
+  name: string,
+  line: Line,
+  isPhone: boolean,
+  failures: Failures = { seen: [], expected: false },
+): Member {
   const context = page.context()
-  page.on('pageerror', (failure) => failures.push(String(failure.stack)))
-  page.on('console', (entry) => swallowed.test(entry.text()) && failures.push(entry.text()))
+  page.on('pageerror', (failure) => failures.seen.push(String(failure.stack)))
+  page.on('console', (entry) => swallowed.test(entry.text()) && failures.seen.push(entry.text()))
 
   const messageBox = page.locator('#kvdPelorixIn')
   const member: Member = {

@@ -1,4 +1,5 @@
 /** Members whose faces and colours fill the gallery, and the small pieces of markup that show them. */
+import { drawColour } from '../../src/appearance/drawn-colours.ts'
 import { cssUrl, html, type Markup } from '../../src/core/text.ts'
 
 const gradients: Record<string, string> = {
@@ -52,8 +53,10 @@ export const seenBy = (...names: string[]): Markup =>
 export function colours(name: string, prefix: 'row' | 'reply' | 'my'): string {
   const light = name === 'Nóra'
   const start = `--kvd-${prefix}-bubble`
+  const gradient = `linear-gradient(135deg,${gradients[name]})`
+  drawColour(gradient)
   return [
-    `${start}-bg:linear-gradient(135deg,${gradients[name]})`,
+    `${start}-bg:${gradient}`,
     `${start}-fg:${light ? '#111827' : '#ffffff'}`,
     `${start}-border:rgba(255,255,255,.24)`,
   ].join(';')

@@ -66,6 +66,7 @@ async function answer(site: Site, memberId: number, cid: number, mid: number, is
   await pause(1500, 4000)
   const place = placeForAnswer(site, memberId, cid)
   if (!isLatest() || !place) return
+  site.presence.seen(memberId, device, 0)
   markRead(site, { id: memberId, name: '', sessionId: noSession, deviceId: 0 }, place)
   site.typing.set(cid, memberId, true)
 

@@ -78,19 +78,20 @@ export const messages: Subject = {
   reads: { messages: loadMessages },
 }
 
-function loadMessages(site: Site, { caller, fields }: Request): Answer {
+function loadMessages(site: Site, { caller, fields, openedAt }: Request): Answer {
   const { db } = site
   const place = placeOf(site, caller, int(fields, 'conversation_id'))
   const isOpening = flag(fields, 'open_anchor') === 1
   const lean = flag(fields, 'lean')
 
   // Before the mark: what was unread when the member came.
-  const firstUnread = firstUnreadId(db, place)
+  const firstUnread = firstUnreadId(db, place, openedAt)
   const page = messagePage(db, place, fields, isOpening ? firstUnread : 0)
   const wasUnread = unreadAmong(
     db,
     place,
     page.rows.map(({ id }) => id),
+    openedAt,
   )
   // A copy for the device's archive is nobody's reading.
   const marksRead = flag(fields, 'mark_read') && !flag(fields, 'archive_sync')

@@ -14,9 +14,9 @@ const mostReceipts = 100
 
 export const reading: Subject = {
   actions: {
-    mark_read_fast(site, { caller, fields }) {
+    mark_read_fast(site, { caller, fields, openedAt }) {
       const place = placeOf(site, caller, int(fields, 'conversation_id'))
-      const first_unread_id = firstUnreadId(site.db, place)
+      const first_unread_id = firstUnreadId(site.db, place, openedAt)
       const ids = ints(fields, 'message_ids', mostMarked)
       if (ids.length) markRead(site, caller, place, ids)
       else if (flag(fields, 'consume_all')) markRead(site, caller, place)

@@ -1,0 +1,164 @@
+import { beforeAll, expect, test } from 'vitest'
+import { arrive, newGroup, openSite, send, site, soon, type Member } from './members.ts'
+import type { SignedIn } from './server.ts'
+
+openSite()
+
+/** Anna and Bence at other devices, where they arrange what a test needs. */
+let annasOther: SignedIn
+let bencesOther: SignedIn
+
+beforeAll(async () => {
+  ;[annasOther, bencesOther] = await Promise.all([site.signIn('Anna'), site.signIn('Bence')])
+})
+
+/** Their conversation, with a first message. */
+async function annaWithBence(): Promise<number> {
+  const { conversation_id: cid } = await annasOther.api('create_private', { target: 'Bence' })
+  await send(annasOther, cid, 'Szia!')
+  return cid
+}
+
+/** The texts as the site has stored them. */
+const stored = async (cid: number): Promise<string[]> =>
+  (await annasOther.api('messages', { conversation_id: cid, limit: 100 })).messages.map(
+    ({ body }: { body: string }) => body,
+  )
+
+async function openBoth(title: string, ...members: Member[]): Promise<void> {
+  await Promise.all(members.map((member) => member.openConversation(title)))
+}
+
+test('a text stands at once, takes its place on the site in the same row, and reaches the others', async () => {
+  await newGroup(annasOther, 'Vacsora', 'Sziasztok!')
+  await newGroup(annasOther, 'Később', 'Sziasztok!')
+  const members = await Promise.all([arrive('Anna'), arrive('Bence'), arrive('Réka', 'desktop')])
+  const [anna, bence, reka] = members
+  await openBoth('Vacsora', anna, bence)
+
+  anna.line.holdAnswers()
+  await anna.write('Ki hoz bort?')
+  const row = await anna.message('Ki hoz bort?').elementHandle()
+  expect(await row?.innerText()).toContain('Küldés')
+  expect(await anna.composerText()).toBe('')
+  await bence.message('Ki hoz bort?').waitFor()
+  anna.line.mend()
+  await soon(() => row?.getAttribute('data-mid')).toMatch(/^\d+$/)
+  expect(await row?.isVisible()).toBe(true)
+  expect(await anna.message('Ki hoz bort?').count()).toBe(1)
+
+  await soon(() => reka.row('Vacsora').innerText()).toContain('Ki hoz bort?')
+  await Promise.all([anna, bence].map((member) => member.leaveConversation()))
+  for (const member of members) await soon(async () => (await member.lists())[0]).toBe('Vacsora')
+})
+
+test('who writes at the same moment reads the same order, nothing twice and nothing missing', async () => {
+  const cid = await newGroup(annasOther, 'Verseny', 'Sziasztok!')
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
+  await openBoth('Verseny', anna, bence)
+  for (let round = 1; round <= 20; round++) await Promise.all([anna.write(`a${round}`), bence.write(`b${round}`)])
+  await soon(async () => (await stored(cid)).length).toBe(41)
+  const order = await stored(cid)
+  expect(new Set(order).size).toBe(41)
+  await soon(() => anna.reads()).toEqual(order)
+  await soon(() => bence.reads()).toEqual(order)
+})
+
+test('what was written without a network arrives once and in order, also after a reload', async () => {
+  const cid = await newGroup(annasOther, 'Alagút', 'Sziasztok!')
+  const anna = await arrive('Anna')
+  await anna.openConversation('Alagút')
+  await anna.goOffline()
+  for (const text of ['egy', 'kettő', 'három']) await anna.write(text)
+  await anna.page.reload()
+  await soon(() => anna.reads()).toEqual(['Sziasztok!', 'egy', 'kettő', 'három'])
+  await anna.goOnline()
+  await soon(() => stored(cid)).toEqual(['Sziasztok!', 'egy', 'kettő', 'három'])
+  await soon(() => anna.sends()).toBe(0)
+  expect(await anna.reads()).toEqual(['Sziasztok!', 'egy', 'kettő', 'három'])
+})
+
+test('a site that dies between taking a text and saying so has it once', async () => {
+  const cid = await newGroup(annasOther, 'Áramszünet', 'Sziasztok!')
+  const anna = await arrive('Anna')
+  await anna.openConversation('Áramszünet')
+  anna.line.holdAnswers()
+  await anna.write('Megvan?')
+  await soon(() => stored(cid)).toContain('Megvan?')
+  anna.line.cut()
+  await site.kill()
+  await site.restart()
+  await anna.write('Hahó!')
+  anna.line.mend()
+  await soon(() => stored(cid)).toEqual(['Sziasztok!', 'Megvan?', 'Hahó!'])
+  await soon(() => anna.sends()).toBe(0)
+  expect(await anna.reads()).toEqual(['Sziasztok!', 'Megvan?', 'Hahó!'])
+})
+
+test('texts that wait when the session ends go out after the next login', async () => {
+  const cid = await newGroup(annasOther, 'Kilépés', 'Sziasztok!')
+  const anna = await arrive('Anna')
+  await anna.openConversation('Kilépés')
+  await anna.goOffline()
+  for (const text of ['egy', 'kettő', 'három']) await anna.write(text)
+  await anna.endSession()
+  await anna.goOnline()
+  await anna.page.waitForURL(/session_expired=1/)
+  expect(await stored(cid)).toEqual(['Sziasztok!'])
+  await anna.logIn()
+  await soon(() => stored(cid)).toEqual(['Sziasztok!', 'egy', 'kettő', 'három'])
+})
+
+test('whatever is written shows as harmless text', async () => {
+  await newGroup(annasOther, 'Csínyek', 'Sziasztok!')
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence')])
+  await openBoth('Csínyek', anna, bence)
+  const texts = [
+    '<img src=x onerror="document.title=1"><b>kövér</b> &amp; &lt;',
+    '😀'.repeat(600),
+    'שלום עולם \u202ehátra',
+    'javascript:document.title=1',
+  ]
+  for (const text of texts) await anna.write(text)
+  for (const member of [anna, bence]) {
+    await soon(() => member.reads()).toEqual(['Sziasztok!', ...texts])
+    const log = member.page.locator('#kvdPelorixLog')
+    expect(await log.locator('.kvdPelorixText :is(img, b), a[href^="javascript:"]').count()).toBe(0)
+    expect(await log.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  }
+})
+
+test('a conversation that takes no messages says so, and a text begun elsewhere stays', async () => {
+  const cid = await annaWithBence()
+  const left = await newGroup(annasOther, 'Elhagyott', 'Sziasztok!')
+  await newGroup(annasOther, 'Nyitott', 'Sziasztok!')
+  const anna = await arrive('Anna')
+  await anna.openConversation('Nyitott')
+  await anna.types('Majd befejezem')
+
+  await anna.leaveConversation()
+  await anna.openConversation('Bence')
+  await anna.goOffline()
+  await anna.page.getByText('Offline módban a mentett üzenetek olvashatók.').waitFor()
+  expect(await anna.composerText()).toBe('')
+  await anna.goOnline()
+
+  await bencesOther.api('conversation_list_action', { conversation_id: cid, action: 'block', blocked: 1 })
+  await anna.page.getByText('Ez a felhasználó nem elérhető.').waitFor()
+  await bencesOther.api('conversation_list_action', { conversation_id: cid, action: 'block', blocked: 0 })
+
+  await anna.leaveConversation()
+  await anna.openConversation('Elhagyott')
+  await annasOther.api('leave_group', { conversation_id: left })
+  await anna.write('Itt vagytok?')
+  await anna.page.getByText('Nem ment el: nincs jogosultság').waitFor()
+  await anna.page.getByRole('button', { name: 'OK' }).click()
+  expect(await anna.composerText()).toBe('Itt vagytok?')
+  // Left in the box, it would go along into the next conversation.
+  await anna.page.fill('#kvdPelorixIn', '')
+
+  await anna.leaveConversation()
+  await soon(() => anna.lists()).not.toContain('Elhagyott')
+  await anna.openConversation('Nyitott')
+  await soon(() => anna.composerText()).toBe('Majd befejezem')
+})

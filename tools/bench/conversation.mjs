@@ -1,0 +1,121 @@
+// Conversations: opening them, and messages on their way from one member to the other.
+import { insertAtOnce } from './stopwatch.mjs'
+
+const rowOf = ({ id }) => `.kvdPelorixThreadBtn[data-cid="${id}"]`
+const messageOf = (id) => `#kvdPelorixLog > [data-mid="${id}"]`
+
+/** Taps a conversation in the list, and tells when its newest message stands in the log and when it can be read. */
+export async function open(phone, conversation) {
+  const opened = phone.evaluate(async (selector) => {
+    const standing = stopwatch.until(() => document.querySelector(selector), { markup: true })
+    const seen = await stopwatch.until(() => stopwatch.isInView(selector), { painted: true })
+    return { ...(await standing), seen: seen.end }
+  }, messageOf(conversation.newest))
+  await phone.locator(rowOf(conversation)).click()
+  return opened
+}
+
+export const goBack = async (phone) => {
+  await phone.locator('#kvdPelorixBack').click()
+  await phone.locator('.kvdPelorixThreadList').waitFor()
+}
+
+export async function* conversationRows(site, times) {
+  const phone = await site.visit({ worker: true })
+  const bare = await site.visit({ client: false })
+  const conversations = site.conversations.slice(2, 2 + times)
+
+  const first = { what: 'Opening a conversation, less frame and server', needs: [], floor: [], goal: 2 }
+  const whole = { what: 'Opening a conversation until it can be read', needs: [], goal: 350, elsewhere: true }
+  for (const conversation of conversations) {
+    const { at, end, seen, markup } = await open(phone, conversation)
+    first.needs.push(at['done click'] - at.click + end - at['answer messages'])
+    first.floor.push(await insertAtOnce(bare, markup))
+    whole.needs.push(seen - at.click)
+    await goBack(phone)
+  }
+  yield first
+  yield whole
+
+  const kept = { what: 'Opening a remembered conversation without a network', needs: [], floor: [], goal: 2 }
+  await phone.waitForFunction(() => navigator.serviceWorker.controller)
+  await phone.context().setOffline(true)
+  await phone.reload()
+  for (const conversation of conversations) {
+    const { at, end, markup } = await open(phone, conversation)
+    kept.needs.push(end - at.click)
+    kept.floor.push(await insertAtOnce(bare, markup))
+    await goBack(phone)
+  }
+  yield kept
+  await phone.leave()
+  await bare.leave()
+  yield* messageRows(site, times)
+  yield await leftRows(site)
+}
+
+async function* messageRows(site, times) {
+  const [conversation] = site.conversations
+  const [writer, reader] = [await site.visit({ device: 'desktop', member: site.writer }), await site.visit()]
+  await Promise.all([writer, reader].map((phone) => open(phone, conversation)))
+
+  const own = { what: 'Enter until the own message can be read', needs: [], goal: 48, elsewhere: true }
+  const theirs = { what: 'Enter until the other member can read it', needs: [], goal: 58, elsewhere: true }
+  const gathered = { what: '… less the time that events gather', needs: [], goal: 58, elsewhere: true }
+  const loaded = { what: 'Frame of the socket until the message stands, less that time', needs: [] }
+  for (let run = 0; run < times; run++) {
+    const text = `Üzenet ${run} ${Math.random()}`
+    const received = seen(reader, text)
+    const sent = await send(writer, text)
+    const { end, at, origin } = await received
+    const gathering = at['ask messages'] - at['frame message']
+    const whole = origin + end - sent.origin - sent.at.keydown
+    own.needs.push(sent.end - sent.at.keydown)
+    theirs.needs.push(whole)
+    gathered.needs.push(whole - gathering)
+    loaded.needs.push(end - at['ask messages'])
+  }
+  yield* [own, theirs, gathered, loaded]
+  await Promise.all([writer.leave(), reader.leave()])
+}
+
+/** Settles when a message with this text can be read at the end of the log. */
+export const seen = (phone, text) =>
+  phone.evaluate(async (text) => {
+    const rows = document.getElementsByClassName('kvdPelorixMsg')
+    const isThere = () => rows[rows.length - 1]?.dataset.body === text
+    return { ...(await stopwatch.until(isThere, { painted: true })), origin: performance.timeOrigin }
+  }, text)
+
+export async function send(phone, text) {
+  await phone.locator('#kvdPelorixIn').click()
+  await phone.keyboard.insertText(text)
+  const sent = seen(phone, text)
+  await phone.keyboard.press('Enter')
+  return sent
+}
+
+/** Rows that are neither on screen nor among the three conversations that are kept as they were left. */
+async function leftRows(site) {
+  const phone = await site.visit({ slow: false })
+  for (const { id, newest } of site.conversations.slice(2, 52)) {
+    await phone.locator(rowOf({ id })).dispatchEvent('click')
+    await phone.locator(messageOf(newest)).waitFor()
+    await goBack(phone)
+  }
+  const { result } = await phone.devtools.send('Runtime.evaluate', { expression: 'HTMLDivElement.prototype' })
+  const { objects } = await phone.devtools.send('Runtime.queryObjects', { prototypeObjectId: result.objectId })
+  const { result: count } = await phone.devtools.send('Runtime.callFunctionOn', {
+    objectId: objects.objectId,
+    functionDeclaration: `function () {
+      const roots = new Map()
+      for (const row of this) {
+        if (row.isConnected || !row.classList.contains('kvdPelorixMsg')) continue
+        roots.set(row.getRootNode(), (roots.get(row.getRootNode()) ?? 0) + 1)
+      }
+      return [...roots.values()].sort((one, other) => other - one).slice(3).reduce((sum, rows) => sum + rows, 0)
+    }`,
+  })
+  await phone.leave()
+  return { what: 'Rows left over after 50 conversations', unit: '', needs: [count.value], goal: 0 }
+}

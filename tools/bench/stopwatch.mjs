@@ -1,0 +1,116 @@
+// The one way of measuring: a stopwatch inside the page that knows what reached the page when, and how long the browser
+// alone needs to show the same.
+
+/** Runs in each page before its own scripts, as `window.stopwatch`. */
+export function installStopwatch() {
+  /** When something reached the page last, in ms of its clock: an event, a frame of the socket, an answer. */
+  const at = {}
+  /** The last answer to each action of the site, as text. */
+  const answers = {}
+  const waiting = new Map()
+  const sockets = new Set()
+
+  function note(what) {
+    at[what] = performance.now()
+    for (const go of waiting.get(what) ?? []) go()
+    waiting.delete(what)
+  }
+
+  /** Settles when it reaches the page the next time. */
+  const next = (what) => new Promise((go) => waiting.set(what, [...(waiting.get(what) ?? []), go]))
+
+  for (const event of ['click', 'keydown']) {
+    const noteEvent = () => {
+      note(event)
+      afterTask(() => note(`done ${event}`))
+    }
+    addEventListener(event, noteEvent, true)
+  }
+
+  const { fetch } = window
+  window.fetch = async (address, options) => {
+    const action = new URL(address, location.href).searchParams.get('api')
+    note(`ask ${action}`)
+    const response = await fetch(address, options)
+    const text = response.text.bind(response)
+    response.text = async () => {
+      answers[action] = await text()
+      note(`answer ${action}`)
+      // Comes when the client has done all that it does at once.
+      afterTask(() => note(`done ${action}`))
+      return answers[action]
+    }
+    return response
+  }
+
+  window.WebSocket = class extends WebSocket {
+    constructor(address) {
+      super(address)
+      sockets.add(this)
+      this.addEventListener('message', ({ data }) => note(`frame ${JSON.parse(data).kind}`))
+    }
+  }
+
+  /** As if the server said on the socket that something has changed. */
+  function hear(kind) {
+    const data = JSON.stringify({ type: 'event', kind })
+    for (const socket of sockets) socket.dispatchEvent(new MessageEvent('message', { data }))
+  }
+
+  function afterTask(step) {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => (port1.close(), step())
+    port2.postMessage(0)
+  }
+
+  /**
+   * Settles when the condition holds and the page is laid out, or, with `painted`, when the browser has drawn that too.
+   * Tells the moment and what had reached the page until then; with `markup` also the log's content.
+   */
+  function until(holds, { painted = false, markup = false } = {}) {
+    return new Promise((resolve) => {
+      const finish = () => {
+        document.body.getBoundingClientRect()
+        const end = performance.now()
+        const log = document.getElementById('kvdPelorixLog')
+        resolve({ end, at: { ...at }, ...(markup && { markup: log.innerHTML }) })
+      }
+      const lookAfterFrame = () => requestAnimationFrame(() => afterTask(() => (holds() ? finish() : lookAfterFrame())))
+      if (painted) return lookAfterFrame()
+      const look = () => {
+        if (!holds()) return
+        observer.disconnect()
+        finish()
+      }
+      const observer = new MutationObserver(look)
+      observer.observe(document, { subtree: true, childList: true, characterData: true })
+      look()
+    })
+  }
+
+  /** The end of the element lies within the log's view. */
+  function isInView(selector) {
+    const log = document.getElementById('kvdPelorixLog').getBoundingClientRect()
+    const bottom = document.querySelector(selector)?.getBoundingClientRect().bottom
+    return bottom > log.top && bottom <= log.bottom
+  }
+
+  window.stopwatch = { at, answers, next, hear, until, isInView }
+}
+
+/** Ms that the browser needs to put finished markup into an empty log and to lay it out; to parse a text before it. */
+export function insertAtOnce(page, markup, text = 'null') {
+  return page.evaluate(
+    ([markup, text]) => {
+      const log = document.getElementById('kvdPelorixLog')
+      log.replaceChildren()
+      document.body.getBoundingClientRect()
+      const start = performance.now()
+      JSON.parse(text)
+      log.innerHTML = markup
+      document.body.getBoundingClientRect()
+      return performance.now() - start
+    },
+    [markup, text],
+  )
+}
