@@ -68,13 +68,13 @@ export async function selectConv(id: number, options: OpenOptions = {}): Promise
   times.painted()
   if (!isOurs()) return undefined
 
-  noteView(id, options)
   const source = await rows
   times.filled(source)
   if (!isOurs()) return undefined
 
   const isCurrent = source === 'resident' && isVerified(id)
   const loaded = startFirstLoad(id, source, unread)
+  noteView(id, options)
   chat.qxOpeningConv = false
   void loaded.then(() => isOurs() && finish(isCurrent, isOurs))
   settle(id, source, isOurs)
