@@ -9,6 +9,7 @@ import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { forceLogBottom, kvdQxClearManualBottomHold } from '../message-view/log-scroll.ts'
 import { addMessages } from '../message-view/message-row.ts'
 import { findRow, messageRows, type MessageRow } from '../message-view/row-lookup.ts'
+import { isConfirmed } from './confirmed-nonces.ts'
 import { kvdQxOfflineMediaGet } from './media-files.ts'
 import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
 import { nonceOf, ownQueue, storeQueueItem, type OfflineQueueItem } from './send-queue.ts'
@@ -84,11 +85,12 @@ export function kvdQxRenderOfflineQueueForConversation(
   return items.length
 }
 
-/** Rows whose item has gone: sent or dropped by another tab. */
+/** Rows whose item another tab has dropped. One that it has sent stays: its message is on the way here, too. */
 function removeOrphans(conversationId: number, waiting: ReadonlySet<string>): void {
   for (const row of page.log.querySelectorAll<MessageRow>('.kvdQxOfflinePending, .kvdQxOfflineFailed')) {
     const { cid, clientNonce } = row.dataset
-    if (!clientNonce || waiting.has(clientNonce) || (cid && Number(cid) !== conversationId)) continue
+    if (!clientNonce || waiting.has(clientNonce) || isConfirmed(clientNonce)) continue
+    if (cid && Number(cid) !== conversationId) continue
     removeRow(row)
   }
 }

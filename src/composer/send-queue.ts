@@ -167,10 +167,10 @@ export function kvdQxOfflineRemoveByNonce(nonce: string, confirmed: boolean): vo
   else removeItems([nonce])
 }
 
-/** The server has these items. */
+/** The server has these items. In this order no other tab takes them for dropped ones. */
 export function confirmItems(nonces: readonly string[]): void {
-  removeItems(nonces)
   rememberConfirmed(nonces)
+  removeItems(nonces)
 }
 
 function removeItems(nonces: readonly string[]): void {
