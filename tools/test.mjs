@@ -21,7 +21,11 @@ if (failed) process.exit(1)
 const { build } = await import('./build.mjs')
 await build()
 console.log('— tests')
-process.exit(run('vitest', ['run', ...process.argv.slice(2)]))
+// One after the other, and few members at a time: each of them is a whole browser.
+const chosen = process.argv.slice(2)
+const runs = chosen.length ? [chosen] : [['--project=client'], ['--project=site', '--maxWorkers=4']]
+for (const args of runs) failed = run('vitest', ['run', ...args]) !== 0 || failed
+process.exit(failed ? 1 : 0)
 
 function run(program, args) {
   const { status } = spawnSync(join(root, 'node_modules/.bin', program), args, {
