@@ -49,13 +49,13 @@ export function connectRooms(): void {
   })
   onNewIntent(kvdQxChatSoundsV1.stop)
   onOpeningScroll(resizeComposer)
-  // They stand in the menu, which is not on screen.
+  // Rooms and entries stand in the menu, which is not on screen.
   onStatePublished(() => whenIdle(renderRooms, 1000))
   onStatePublished(kvdChatFriendSync)
   onStatePublished(kvdChatFriendOpenFromLink)
   onDeleteCriticalEnd(resumePollingAfterDelete)
   onHeaderPainted(updateTypingIndicator)
-  onHeaderPainted(kvdQxUpdateMenuScope)
+  onHeaderPainted(() => whenIdle(kvdQxUpdateMenuScope, 500))
   onNetworkShown(updateTypingIndicator)
   onNetworkShown(kvdQxSyncVoiceHeadNetworkStateV545)
   onSessionEnd(

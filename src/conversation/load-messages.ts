@@ -22,7 +22,7 @@ import { acceptPage } from './loaded-page.ts'
 import { beginMessageLoad, endMessageLoad, loadAgainAfterThis, messageLoad } from './message-load.ts'
 import { kvdQxMergeSendAckPreservePreviewV852 } from './message-patches.ts'
 import { kvdQxRememberLocalSendAckV742 } from './send-acks.ts'
-import { showPage } from './show-page.ts'
+import { finishPage, showPage } from './show-page.ts'
 import { kvdQxThreadHistorySaveV1 } from './verified-history.ts'
 import { kvdQxThreadHistoryOwnsV1 } from './verified-position.ts'
 
@@ -73,7 +73,9 @@ async function run(load: Load, isNewest: () => boolean): Promise<void> {
   const page = acceptPage(load, answer)
   const removedIds = page && showPage(load, page)
   if (!removedIds) return
-  // To keep messages takes as long as to draw them.
+  // All the rest takes longer than to draw the rows.
   await new Promise<void>((drawn) => kvdQxAfterPaintOrTimeoutV685(drawn))
-  if (isNewest()) kvdQxThreadHistorySaveV1(load.request, answer, page.full, page.messages, removedIds)
+  if (!isNewest()) return
+  finishPage(load, page)
+  kvdQxThreadHistorySaveV1(load.request, answer, page.full, page.messages, removedIds)
 }

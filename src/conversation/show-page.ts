@@ -66,12 +66,15 @@ export function showPage(load: Load, page: LoadedPage): number[] | undefined {
   if (fresh.length > 1 || removedIds.length) kvdQxSyncDateSeparatorsV1(elements.log, false)
   place.restore()
   scrollAfter(load, page, place, fresh)
-  if (!num(answer.unread)) {
-    qxClearPushForConversation(conversation)
-    // An opening asks for them itself, once nothing moves any more.
-    if (!load.opens) void refreshSeenStatusFast(true)
-  }
   return removedIds
+}
+
+/** What follows once the member can see it. */
+export function finishPage({ conversation, opens }: Load, { answer, messages }: LoadedPage): void {
+  if (!messages.length || num(answer.unread)) return
+  qxClearPushForConversation(conversation)
+  // An opening asks for them itself, once nothing moves any more.
+  if (!opens) void refreshSeenStatusFast(true)
 }
 
 /** Where the log stands; read before anything is written. */

@@ -70,7 +70,7 @@ export const kvdQxRtOpen = (): boolean => Boolean(KVDPelorixRealtime?.isOpen())
 export function kvdQxRtChannelForCid(conversation: number, answer?: ApiResult): string {
   const brought = trimmed(answer?.realtime_channel)
   if (!isToken(brought)) return knownToken(conversation)
-  if (chat.state && conversation > 0) {
+  if (chat.state && conversation > 0 && brought !== knownToken(conversation)) {
     chat.state.realtime_channels = { ...chat.state.realtime_channels, [conversation]: brought }
     updateChannels(chat.state.realtime_channels)
   }

@@ -78,6 +78,8 @@ export function kvdQxSyncDateSeparatorsV1(root: Element | null, keepPlace = true
   placeSeparators(log, rows, beforeMoving)
   if (kvdChatHomeEnabled()) kvdChatGroupIncomingMessages(rows)
   restorePlace?.()
+  // What has changed until now would bring the same pass once more.
+  observer?.takeRecords()
   return true
 }
 

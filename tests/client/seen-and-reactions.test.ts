@@ -101,6 +101,22 @@ test('the site is asked about the newest messages and those that they quote', as
   expect(pills()).toEqual(['😆 Nevetős'])
 })
 
+test('faces that come later make rows higher, and the newest message stays in view', async () => {
+  page.panel.classList.remove('home-mode')
+  page.log.style.cssText = 'height: 200px; overflow: auto'
+  addMessages(
+    Array.from({ length: 40 }, (_, at) => own(at + 1)),
+    page.log,
+  )
+  page.log.scrollTop = page.log.scrollHeight
+  const { scrollHeight } = page.log
+  const seen = Object.fromEntries(Array.from({ length: 40 }, (_, at) => [at + 1, [mark('Bence')]]))
+  site.answer('seen_status', { seen, ok: true })
+  await refreshSeenStatusFast(true)
+  await vi.waitFor(() => expect(page.log.scrollHeight).toBeGreaterThan(scrollHeight + 100))
+  expect(page.log.scrollHeight - page.log.clientHeight - page.log.scrollTop).toBeLessThan(1)
+})
+
 test('an answer for a conversation that is no longer open is dropped, and none comes under the hand', async () => {
   addMsg(own(1), page.log)
   site.answer('seen_status', () => {

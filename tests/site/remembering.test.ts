@@ -126,7 +126,9 @@ test('a tab that dies while it stores messages leaves whole conversations behind
   const sent = send(bence, cid, ...texts.slice(20))
   await reka.message('60. üzenet').waitFor()
   const protocol = await reka.page.context().newCDPSession(reka.page)
+  // The answer never comes.
   void protocol.send('Page.crash').catch(() => {})
+  await reka.page.waitForEvent('crash')
   await sent
   const next = await reka.newTab()
   await next.visit()
@@ -237,9 +239,12 @@ test('a connection that dies without a word is replaced', async () => {
   const anna = await newcomer('Anna')
   await anna.page.clock.install()
   await anna.visit()
+  const opened = anna.page.waitForEvent('websocket')
   await anna.logIn()
   await anna.openConversation('Hálózatváltás')
+  const answered = (await opened).waitForEvent('framereceived', ({ payload }) => payload.includes('pong'))
   await anna.page.clock.runFor('00:30')
+  await answered
   anna.line.strand()
   await send(bence, cid, 'Halló?')
   await anna.page.clock.runFor('00:40')

@@ -103,9 +103,9 @@ test('an address, a notification, back and forward end where they should', async
   expect(await place(tab)).toBe('Harmadik')
 
   // From a conversation back leads to the list, and from there nowhere else.
-  for (const title of titles) {
+  for (const [at, title] of titles.entries()) {
     await anna.openConversation(title)
-    await anna.message(`Ez itt: ${title}`).waitFor()
+    await anna.page.waitForURL(`**c=${ids[at]}`)
     await anna.page.goBack()
     await soon(() => place(anna)).toBe('')
   }

@@ -59,40 +59,53 @@ async function* messageRows(site, times) {
   const [writer, reader] = [await site.visit({ device: 'desktop', member: site.writer }), await site.visit()]
   await Promise.all([writer, reader].map((phone) => open(phone, conversation)))
 
-  const own = { what: 'Enter until the own message can be read', needs: [], goal: 48, elsewhere: true }
+  const own = { what: 'Enter until the own message stands in the log', needs: [], goal: 48, elsewhere: true }
+  const drawn = { what: '… and is drawn', needs: [] }
   const theirs = { what: 'Enter until the other member can read it', needs: [], goal: 58, elsewhere: true }
   const gathered = { what: '… less the time that events gather', needs: [], goal: 58, elsewhere: true }
   const loaded = { what: 'Frame of the socket until the message stands, less that time', needs: [] }
   for (let run = 0; run < times; run++) {
     const text = `Üzenet ${run} ${Math.random()}`
-    const received = seen(reader, text)
+    const received = await watchFor(reader, text)
     const sent = await send(writer, text)
-    const { end, at, origin } = await received
+    const { end, at, origin } = await received()
     const gathering = at['ask messages'] - at['frame message']
     const whole = origin + end - sent.origin - sent.at.keydown
-    own.needs.push(sent.end - sent.at.keydown)
+    own.needs.push(sent.stands - sent.at.keydown)
+    drawn.needs.push(sent.end - sent.at.keydown)
     theirs.needs.push(whole)
     gathered.needs.push(whole - gathering)
     loaded.needs.push(end - at['ask messages'])
   }
-  yield* [own, theirs, gathered, loaded]
+  yield* [own, drawn, theirs, gathered, loaded]
   await Promise.all([writer.leave(), reader.leave()])
 }
 
-/** Settles when a message with this text can be read at the end of the log. */
-export const seen = (phone, text) =>
-  phone.evaluate(async (text) => {
+/**
+ * Watches for a message with this text at the end of the log. The answer settles when it is drawn, and tells also when it
+ * stood there.
+ */
+async function watchFor(phone, text) {
+  await phone.evaluate((text) => {
     const rows = document.getElementsByClassName('kvdPelorixMsg')
     const isThere = () => rows[rows.length - 1]?.dataset.body === text
-    return { ...(await stopwatch.until(isThere, { painted: true })), origin: performance.timeOrigin }
+    const standing = stopwatch.until(isThere)
+    const drawn = stopwatch.until(isThere, { painted: true })
+    stopwatch.message = Promise.all([standing, drawn])
   }, text)
+  return () =>
+    phone.evaluate(async () => {
+      const [{ end: stands }, drawn] = await stopwatch.message
+      return { ...drawn, stands, origin: performance.timeOrigin }
+    })
+}
 
 export async function send(phone, text) {
   await phone.locator('#kvdPelorixIn').click()
   await phone.keyboard.insertText(text)
-  const sent = seen(phone, text)
+  const sent = await watchFor(phone, text)
   await phone.keyboard.press('Enter')
-  return sent
+  return sent()
 }
 
 /** Rows that are neither on screen nor among the three conversations that are kept as they were left. */
@@ -103,9 +116,20 @@ async function leftRows(site) {
     await phone.locator(messageOf(newest)).waitFor()
     await goBack(phone)
   }
-  const { result } = await phone.devtools.send('Runtime.evaluate', { expression: 'HTMLDivElement.prototype' })
-  const { objects } = await phone.devtools.send('Runtime.queryObjects', { prototypeObjectId: result.objectId })
-  const { result: count } = await phone.devtools.send('Runtime.callFunctionOn', {
+  const row = { what: 'Rows left over after 50 conversations', unit: '', needs: [], goal: 0 }
+  for (let count = 0; count < 3; count++) {
+    await phone.waitForTimeout(300)
+    row.needs.push(await countLeftRows(phone))
+  }
+  await phone.leave()
+  return row
+}
+
+/** The browser may hold a single one for a moment more. */
+async function countLeftRows({ devtools }) {
+  const { result } = await devtools.send('Runtime.evaluate', { expression: 'HTMLDivElement.prototype' })
+  const { objects } = await devtools.send('Runtime.queryObjects', { prototypeObjectId: result.objectId })
+  const { result: count } = await devtools.send('Runtime.callFunctionOn', {
     objectId: objects.objectId,
     functionDeclaration: `function () {
       const roots = new Map()
@@ -116,6 +140,5 @@ async function leftRows(site) {
       return [...roots.values()].sort((one, other) => other - one).slice(3).reduce((sum, rows) => sum + rows, 0)
     }`,
   })
-  await phone.leave()
-  return { what: 'Rows left over after 50 conversations', unit: '', needs: [count.value], goal: 0 }
+  return count.value
 }

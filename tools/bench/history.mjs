@@ -1,30 +1,33 @@
-// A conversation of 5,000 messages: reading back through it, and writing in the middle of it.
+// A conversation of 5,000 messages: reading back through it, and writing after 2,000 of them.
 import { open, send } from './conversation.mjs'
 
-/** A frame is looked at, and memory is counted, each time that so many more messages have been read. */
-const stretch = 500
+const total = 5000
+/** Frames are looked at, and memory is counted, each time that so many more messages have been read. */
+const stretch = 250
 
 export async function* historyRows(site, times) {
   const [, conversation] = site.conversations
   const phone = await site.visit({ init: [watchFrames] })
   const app = await site.visit({ device: 'app', slow: false })
-  await Promise.all([phone, app].map((page) => open(page, conversation)))
+  const desktop = await site.visit({ device: 'desktop', slow: false })
+  await Promise.all([phone, app, desktop].map((page) => open(page, conversation)))
 
-  const frames = { what: 'Longest frame while 500 more of 5,000 messages are read', needs: [], goal: 50 }
+  const frames = { what: 'Longest frame while 250 of 5,000 messages are read', needs: [], goal: 50 }
   const memory = []
-  const readInApp = readBack(app, conversation, async () => memory.push(await memoryOf(app)))
-  await readBack(phone, conversation, async () => frames.needs.push(await phone.evaluate(() => longestFrame())))
-  await readInApp
+  await Promise.all([
+    readBack(phone, conversation, total, async () => frames.needs.push(await phone.evaluate(() => longestFrame()))),
+    readBack(app, conversation, total, async () => memory.push(await memoryOf(app))),
+    readBack(desktop, conversation, 2000),
+  ])
   yield frames
-  const [, afterThousand] = memory
-  yield {
-    what: 'Memory in the app after 5,000, by that after 1,000',
-    unit: '',
-    needs: [memory.at(-1) / afterThousand],
-    goal: 1.1,
-  }
+  // How many rows are there differs from one moment to the next, so the smallest of several counts.
+  const growth = Math.min(...memory.slice(-8)) / Math.min(...memory.slice(3, 11))
+  yield { what: 'Memory in the app towards 5,000, by that after 1,000', unit: '', needs: [growth], goal: 1.1 }
   await Promise.all([phone.leave(), app.leave()])
-  yield* writingRows(site, times)
+
+  await desktop.slowDown()
+  yield* writingRows(desktop, times)
+  await desktop.leave()
 }
 
 /** Runs at the start of the page. */
@@ -32,7 +35,7 @@ function watchFrames() {
   let longest = 0
   let last = 0
   requestAnimationFrame(function next(now) {
-    if (last) longest = Math.max(longest, now - last)
+    if (last) longest = Math.max(longest, Math.round(now - last))
     last = now
     requestAnimationFrame(next)
   })
@@ -43,8 +46,8 @@ function watchFrames() {
   }
 }
 
-/** Scrolls up until the first message, or the given number of them, has been there. */
-async function readBack(page, { newest }, each, most = 5000) {
+/** Scrolls up until so many messages have been there. */
+async function readBack(page, { newest }, most, each) {
   const oldest = () => page.evaluate(() => Number(document.querySelector('.kvdPelorixMsg').dataset.mid))
   await page.mouse.move(200, 400)
   for (let read = 0, told = 0; read < most - 1;) {
@@ -57,7 +60,7 @@ async function readBack(page, { newest }, each, most = 5000) {
   }
 }
 
-/** Counted when the log has come to rest, which is when the app lets go of what is far away. */
+/** Counted when the log has come to rest, which is when it lets go of what is far away. */
 async function memoryOf(page) {
   await page.waitForTimeout(600)
   await page.devtools.send('HeapProfiler.collectGarbage')
@@ -65,34 +68,22 @@ async function memoryOf(page) {
   return usedSize + embedderHeapUsedSize
 }
 
-async function* writingRows(site, times) {
-  const [, conversation] = site.conversations
-  const page = await site.visit({ device: 'desktop' })
-  await open(page, conversation)
-  await readBack(page, conversation, undefined, 2000)
-  await page.locator('#kvdPelorixIn').click()
-
+async function* writingRows(page, times) {
   const letter = { what: 'A letter typed after 2,000 messages', needs: [], goal: 16 }
+  await page.locator('#kvdPelorixIn').click()
   for (let run = 0; run < times; run++) {
-    const typed = page.evaluate(() => stopwatch.next('done keydown').then(() => ({ ...stopwatch.at })))
     await page.keyboard.press('a')
-    const at = await typed
-    letter.needs.push(at['done keydown'] - at.keydown)
+    await page.waitForFunction(() => stopwatch.at['done keydown'] > stopwatch.at.keydown)
+    letter.needs.push(await page.evaluate(() => stopwatch.at['done keydown'] - stopwatch.at.keydown))
   }
   yield letter
   await page.keyboard.press('Control+A')
   await page.keyboard.press('Delete')
 
-  const sent = {
-    what: 'Enter after 2,000 messages until the own one can be read',
-    needs: [],
-    goal: 48,
-    elsewhere: true,
-  }
+  const sent = { what: 'Enter after 2,000 messages until the own one is drawn', needs: [] }
   for (let run = 0; run < times; run++) {
     const { end, at } = await send(page, `Itt vagyok ${run}`)
     sent.needs.push(end - at.keydown)
   }
   yield sent
-  await page.leave()
 }

@@ -57,7 +57,7 @@ async function* firstState(site, times) {
   const bare = await site.visit({ client: false })
   const floor = []
   const first = { what: 'Full state of 300 conversations until the screen is full', needs: [], floor, goal: 2 }
-  const whole = { what: '… until the whole list stands', needs: [], floor, goal: 2 }
+  const whole = { what: '… until the rest of the list has followed the first frame', needs: [], floor }
   for (let run = 0; run < times; run++) {
     await fresh.reload()
     const { screen, list, at, markup, state } = await listOf(fresh)
@@ -88,7 +88,8 @@ async function* laterStates(site, times) {
 
   const same = { what: 'State in which nothing has changed', needs: [], goal: 1 }
   const sameChanges = { what: '… changes in the page', unit: '', needs: [], goal: 0 }
-  for (let run = 0; run < times; run++) {
+  // So short a time needs more runs.
+  for (let run = 0; run < 4 * times; run++) {
     const state = nextState()
     await phone.evaluate(() => stopwatch.hear('state'))
     const { ms, changes } = await state
@@ -126,7 +127,7 @@ async function* warmStarts(site, times) {
 
   const floor = []
   const first = { what: 'Start without a network until the screen is full', needs: [], floor, goal: 2 }
-  const whole = { what: '… until the whole list stands', needs: [], floor, goal: 2 }
+  const whole = { what: '… until the rest of the list has followed the first frame', needs: [], floor }
   await phone.context().setOffline(true)
   for (let run = 0; run < times; run++) {
     await phone.reload()

@@ -53,9 +53,10 @@ export async function openSite(buildFolder, executablePath) {
     if (!client) await context.route('**/assets/app.js*', (route) => route.abort())
     const page = await context.newPage()
     const devtools = await context.newCDPSession(page)
-    await devtools.send('Emulation.setCPUThrottlingRate', { rate: slow ? slowdown : 1 })
+    const slowDown = () => devtools.send('Emulation.setCPUThrottlingRate', { rate: slowdown })
+    if (slow) await slowDown()
     await page.goto(`${address}/chat/`)
-    return Object.assign(page, { devtools, leave: () => context.close() })
+    return Object.assign(page, { devtools, slowDown, leave: () => context.close() })
   }
 
   /** The friend says something in a conversation. */
@@ -66,11 +67,15 @@ export async function openSite(buildFolder, executablePath) {
       body: JSON.stringify({ conversation_id: id, body, client_nonce: `bench.${Math.random()}` }),
     })
 
-  async function close() {
-    await browser.close()
-    server.removeAllListeners('exit')
+  // Also when a measurement fails.
+  process.once('exit', () => {
     server.kill()
     rmSync(dataFolder, { recursive: true, force: true })
+  })
+
+  async function close() {
+    await browser.close()
+    server.kill()
   }
 
   return { ...community, address, visit, say, close }

@@ -19,13 +19,15 @@ export function installStopwatch() {
   /** Settles when it reaches the page the next time. */
   const next = (what) => new Promise((go) => waiting.set(what, [...(waiting.get(what) ?? []), go]))
 
-  for (const event of ['click', 'keydown']) {
-    const noteEvent = () => {
-      note(event)
-      afterTask(() => note(`done ${event}`))
-    }
-    addEventListener(event, noteEvent, true)
+  addEventListener('click', () => note('click'), true)
+  // The last to hear of it.
+  addEventListener('click', () => note('done click'))
+  const noteKey = () => {
+    note('keydown')
+    // The letter comes with events of its own.
+    afterTask(() => note('done keydown'))
   }
+  addEventListener('keydown', noteKey, true)
 
   const { fetch } = window
   window.fetch = async (address, options) => {
@@ -57,10 +59,13 @@ export function installStopwatch() {
     for (const socket of sockets) socket.dispatchEvent(new MessageEvent('message', { data }))
   }
 
+  const tasks = new MessageChannel()
+  const steps = []
+  tasks.port1.onmessage = () => steps.shift()()
+
   function afterTask(step) {
-    const { port1, port2 } = new MessageChannel()
-    port1.onmessage = () => (port1.close(), step())
-    port2.postMessage(0)
+    steps.push(step)
+    tasks.port2.postMessage(0)
   }
 
   /**
