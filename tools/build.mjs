@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto'
 import { cpSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import * as esbuild from 'esbuild'
 import { root } from './setup.mjs'
 
@@ -101,3 +102,5 @@ function writeRelease() {
     if (/\.(js|css)$/.test(name)) hash.update(name).update(readFileSync(join(assets, name)))
   writeFileSync(join(out, 'release.txt'), `chat-web-${hash.digest('hex').slice(0, 12)}`)
 }
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await build()

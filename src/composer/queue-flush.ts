@@ -45,6 +45,14 @@ export function kvdQxScheduleOfflineFlush(delay: number): void {
   }, wait)
 }
 
+/** Starts a pass at once. Its first request leaves before the browser draws anything. */
+export function flushNow(): void {
+  clearTimeout(timer)
+  timer = 0
+  askedAgain = true
+  void flush()
+}
+
 async function flush(): Promise<void> {
   if (busy || !kvdQxMayRecoverWhileHiddenV621()) return
   const queue = ownQueue()
@@ -63,33 +71,38 @@ async function flush(): Promise<void> {
 
 async function sendAllDue(): Promise<void> {
   const tried = new Set<string>()
-  let goOn = true
-  while (goOn) goOn = await aloneAmongTabs((withFiles) => sendNext(tried, withFiles))
-}
-
-const lockName = 'kvd-chat-send-queue'
-const longestTextRequestMs = 20_000
-
-/**
- * One tab sends at a time. A tab that the phone has put to sleep may hold the lock for good: texts then go out all
- * the same, while files, whose upload can take minutes, wait for it.
- */
-async function aloneAmongTabs(step: (withFiles: boolean) => Promise<boolean>): Promise<boolean> {
-  if (!navigator.locks) return step(true)
-  const signal = AbortSignal.timeout(longestTextRequestMs)
-  // Without the right to locks (a browser that stores nothing) it goes on as without locks.
-  return navigator.locks.request(lockName, { signal }, () => step(true)).catch(() => step(!signal.aborted))
+  while (await sendNext(tried));
 }
 
 /** Sends the first item that is due. Answers whether the next one may follow. */
-async function sendNext(tried: Set<string>, withFiles: boolean): Promise<boolean> {
+async function sendNext(tried: Set<string>): Promise<boolean> {
   putBackLostItems()
-  const item = nextDue(ownQueue(), tried, withFiles)
+  const item = nextDue(ownQueue(), tried)
   if (!item) return false
   tried.add(nonceOf(item))
+  if (item.kind === 'media') return aloneAmongTabs(() => sendItem(item, sendFileItem))
+  return sendItem(item, sendTextItem)
+}
+
+async function sendItem(
+  item: OfflineQueueItem,
+  request: (item: OfflineQueueItem) => Promise<SendAnswer>,
+): Promise<boolean> {
   const unread: SendAnswer = { ok: false, err: 'network' }
-  const answer = await guardAsync(() => (item.kind === 'media' ? sendFileItem(item) : sendTextItem(item)), unread)
+  const answer = await guardAsync(() => request(item), unread)
   return guard(() => settle(item, answer), false)
+}
+
+const lockName = 'kvd-chat-send-queue'
+
+/**
+ * Two tabs may send the same text: the server knows it again. A file takes too long for that: while one tab sends files,
+ * the others pass theirs over.
+ */
+async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
+  if (!navigator.locks) return step()
+  // A browser that stores nothing has no right to locks. The step itself never fails.
+  return navigator.locks.request(lockName, { ifAvailable: true }, (lock) => !lock || step()).catch(step)
 }
 
 /** How often the server has been of no help with an item; after a few times it holds the others back no longer. */
@@ -100,7 +113,6 @@ const troublesThatHoldBack = 5
 function nextDue(
   queue: readonly OfflineQueueItem[],
   tried: ReadonlySet<string> = new Set(),
-  withFiles = true,
 ): OfflineQueueItem | undefined {
   const now = Date.now()
   const heldBack = new Set<number>()
@@ -111,7 +123,7 @@ function nextDue(
       if ((troubles.get(nonce) ?? 0) <= troublesThatHoldBack) heldBack.add(item.conversation_id)
       return false
     }
-    return !tried.has(nonce) && !heldBack.has(item.conversation_id) && (withFiles || item.kind !== 'media')
+    return !tried.has(nonce) && !heldBack.has(item.conversation_id)
   })
 }
 

@@ -21,12 +21,12 @@ import {
   kvdQxRestoreSendComposerFocusV797,
   kvdQxSendComposerFocusLeaseActiveV797,
 } from './keyboard.ts'
-import { kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from './queue-flush.ts'
+import { flushNow, kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from './queue-flush.ts'
 import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
-import { kvdQxOfflineQueueAdd, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
+import { kvdQxOfflinePaintBubble, kvdQxOfflineQueueAdd, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
 import { kvdQxComposerText } from './rich-input.ts'
 import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
-import { completeItem, nonceOf, type OfflineQueueItem } from './send-queue.ts'
+import { completeItem, nonceOf, storeQueueItem, type OfflineQueueItem } from './send-queue.ts'
 import { tellOfRefusal } from './send-refusals.ts'
 import { sendTextItem, verdictOf } from './send-request.ts'
 import { kvdQxChatSoundsV1 } from './sound-cues.ts'
@@ -44,7 +44,12 @@ export async function sendMsg(): Promise<void> {
   kvdQxMarkNonGiftSendV1(chat.current)
   const cue = kvdQxChatSoundsV1.intent()
   const item = completeItem({ body, reply_to: chat.replyTo, client_nonce: textNonce() })
-  const stored = kvdQxOfflineQueueAdd(item)
+  const stored = storeQueueItem(item)
+  if (stored) {
+    // On its way first: to draw the row takes the browser longer than others wait for the message.
+    flushNow()
+    kvdQxOfflinePaintBubble(stored)
+  }
   kvdQxComposerHardClear(item.conversation_id, body, revision)
   chat.replyTo = 0
   if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-clear')
@@ -52,7 +57,6 @@ export async function sendMsg(): Promise<void> {
   kvdQxAfterPaintOrTimeoutV685(stopTypingNow)
   if (!stored) return sendDirectly(item, cue)
   kvdQxChatSoundsV1.sent(cue)
-  kvdQxScheduleOfflineFlush(0)
   kvdQxScheduleConnectivityProbeV537(180)
 }
 

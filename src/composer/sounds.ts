@@ -189,11 +189,11 @@ export function createChatSounds({ snapshot, address }: Options): ChatSounds {
     event.isTrusted && !(event.type === 'pointerdown' && page.log.contains(event.target as Node))
 
   async function unlock(event: Event): Promise<void> {
+    if (unlocked && output?.state === 'running') return
     const { owner, conversation, visible, busy } = now()
     if (!mayUnlock(event) || !owner || busy || !isEnabled()) return
     const opensFromList = event.type === 'click' && !conversation && qxPageVisible() && document.hasFocus()
     if (!opensFromList && !(conversation && visible)) return
-    if (unlocked && output?.state === 'running') return
     output ??= new AudioContext()
     await output.resume().catch(() => {})
     unlocked = output.state === 'running'

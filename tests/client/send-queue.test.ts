@@ -14,7 +14,6 @@ import { composerInput } from '../../src/composer/rich-input.ts'
 import {
   KVD_QXCHAT_OFFLINE_QUEUE_KEY,
   kvdQxOfflineQueueLoad,
-  kvdQxOfflineRemoveByNonce,
   putBackLostItems,
   type OfflineQueueItem,
 } from '../../src/composer/send-queue.ts'
@@ -101,7 +100,7 @@ describe('a queued text', () => {
     open(2)
     await send('máshova')
     await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova']))
-    expect(waiting()).toEqual(['a', 'b'])
+    await vi.waitFor(() => expect(waiting()).toEqual(['a', 'b']))
     await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova', 'a', 'b']), 6000)
   })
 
@@ -157,27 +156,21 @@ describe('a queued text', () => {
 })
 
 describe('two tabs', () => {
-  test('never send at the same moment', async () => {
+  test('never send files at the same moment, while texts go on', async () => {
     let release = () => {}
-    const otherTab = new Promise<void>((done) => (release = done))
-    let held!: Promise<void>
     await new Promise<void>((taken) => {
-      held = navigator.locks.request('kvd-chat-send-queue', () => {
+      void navigator.locks.request('kvd-chat-send-queue', () => {
         taken()
-        return otherTab
+        return new Promise<void>((done) => (release = done))
       })
     })
+    await kvdQxOfflineQueueMediaFile(new File(['1'], 'a.jpg', { type: 'image/jpeg' }), 1, 0, 'kép', 'kep')
     await send('a')
-    const nonce = kvdQxOfflineQueueLoad()[0]!.client_nonce
-    await vi.waitFor(async () => expect((await navigator.locks.query()).pending).toHaveLength(1))
-    expect(sentTexts()).toEqual([])
-    // The other tab has sent it in the meantime.
-    kvdQxOfflineRemoveByNonce(nonce, true)
+    await vi.waitFor(() => expect(waiting()).toEqual(['kép']))
+    expect(sentTexts()).toEqual(['a'])
     release()
-    await held
-    await send('b')
     await vi.waitFor(() => expect(waiting()).toEqual([]))
-    expect(sentTexts()).toEqual(['b'])
+    expect(sentTexts()).toEqual(['a', 'kép'])
   })
 
   test('can undo what the other has just stored: it is put back', async () => {
