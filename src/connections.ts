@@ -2,16 +2,22 @@
  * Who answers what the lower rooms ask of the upper ones, and who follows what happens below. Followers of one event
  * are called in the order in which they stand here.
  */
+import { onGiftsChanged } from './appearance/gift-catalogue.ts'
+import { onGiftFlight } from './appearance/gift-flight.ts'
 import { resizeComposer } from './composer/composer-size.ts'
+import { closeEditModal } from './composer/edit-mode.ts'
+import { soundGift } from './composer/gift-sending.ts'
+import { clearReply } from './composer/reply-bar.ts'
+import { updateMobileSendIcon } from './composer/send-button.ts'
 import { kvdQxChatSoundsV1 } from './composer/sound-cues.ts'
 import { kvdQxScheduleAndroidLivePruneV832 } from './conversation/android-history.ts'
 import { kvdQxEnsureBlockedNotice } from './conversation/composer-lock.ts'
+import { kvdQxCloseHeaderThreadMenu } from './conversation/header-menu.ts'
 import { onHeaderPainted, renderHeader } from './conversation/header.ts'
 import { loadMessages } from './conversation/load-messages.ts'
 import { selectConv } from './conversation/open-conversation.ts'
 import { connect } from './core/ask.ts'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from './core/call-buttons.ts'
-import { whenIdle } from './core/clock.ts'
 import { onNewIntent } from './core/intent.ts'
 import { onNetworkShown } from './core/network-strip.ts'
 import { onDeleteCriticalEnd } from './core/poll-permission.ts'
@@ -21,17 +27,19 @@ import { onSessionEnd } from './core/session-end.ts'
 import { renderHome } from './home/chat-list.ts'
 import { kvdChatFriendOpenFromLink } from './home/friend-dialog.ts'
 import { kvdChatFriendSync } from './home/leaving.ts'
+import { closeGroup } from './home/group-dialog.ts'
 import { kvdQxUpdateMenuScope } from './home/menu-scope.ts'
-import { renderRooms } from './home/rooms-bar.ts'
+import { onMuteChanged } from './home/thread-settings.ts'
 import { sendPresenceOffline } from './live/background.ts'
 import { kvdQxRtTimersChanged, restartPolling, restartTypingPolling, resumePollingAfterDelete } from './live/polling.ts'
-import { loadPresenceFastVRoot } from './live/probes.ts'
+import { kvdQxPatchHomeTypingRowsOnly, loadPresenceFastVRoot } from './live/probes.ts'
 import { showStateProblem } from './live/recovery.ts'
 import { catchUpOnceListening, followRealtimeEvent } from './live/refresh-batch.ts'
 import { loadState } from './live/state-load.ts'
 import { updateTypingIndicator } from './live/typing-line.ts'
 import { onOpeningScroll } from './message-view/opening-scroll.ts'
 import { qxNotifyServiceWorkerState } from './notify/client-state.ts'
+import { kvdQxSetConversationMuteTransportStateV635 } from './notify/conversation-mutes.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './notify/local-traces.ts'
 
 export function connectRooms(): void {
@@ -48,15 +56,22 @@ export function connectRooms(): void {
     kvdQxScheduleAndroidLivePruneV832,
   })
   onNewIntent(kvdQxChatSoundsV1.stop)
+  onNewIntent(closeEditModal)
+  onNewIntent(clearReply)
+  onNewIntent(kvdQxCloseHeaderThreadMenu)
+  onNewIntent(closeGroup)
   onOpeningScroll(resizeComposer)
-  // Rooms and entries stand in the menu, which is not on screen.
-  onStatePublished(() => whenIdle(renderRooms, 1000))
+  onGiftsChanged(updateMobileSendIcon)
+  onGiftsChanged(kvdQxUpdateMenuScope)
+  onGiftFlight(soundGift)
+  onStatePublished(updateMobileSendIcon)
   onStatePublished(kvdChatFriendSync)
   onStatePublished(kvdChatFriendOpenFromLink)
   onDeleteCriticalEnd(resumePollingAfterDelete)
+  onMuteChanged(kvdQxSetConversationMuteTransportStateV635)
   onHeaderPainted(updateTypingIndicator)
-  onHeaderPainted(() => whenIdle(kvdQxUpdateMenuScope, 500))
   onNetworkShown(updateTypingIndicator)
+  onNetworkShown(kvdQxPatchHomeTypingRowsOnly)
   onNetworkShown(kvdQxSyncVoiceHeadNetworkStateV545)
   onSessionEnd(
     kvdQxPurgeAuthShellCacheV697,

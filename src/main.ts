@@ -2,27 +2,38 @@
  * Start-up: what runs, and in which order. Nothing else in the client runs by itself. Who answers and who follows whom
  * stands in connections.ts.
  */
-import { kvdQxRenderBubbleColorPicker } from './appearance/bubble-colour-picker.ts'
-import { installMenuColour } from './appearance/menu-colour.ts'
+import { installActionSheet } from './actions/action-sheet.ts'
+import { installConversationPhotos } from './actions/conversation-photos.ts'
+import { installDeleteSheet } from './actions/delete-sheet.ts'
+import { installMarkerMenu } from './actions/marker-menu.ts'
+import { installMediaViewer } from './actions/media-viewer.ts'
+import { installMessageOverlay } from './actions/message-overlay.ts'
+import { installReactionSheet } from './actions/reaction-sheet.ts'
+import { installReactions } from './actions/reactions.ts'
+import { installSentList } from './actions/sent-list.ts'
+import { kvdQxApplyBubbleColor } from './appearance/bubble-colours.ts'
+import { kvdQxGetBubbleColorKey } from './appearance/member-colours.ts'
+import { installGifts } from './appearance/gifts.ts'
+import { installThemes } from './appearance/themes.ts'
 import { installComposer } from './composer/composer-events.ts'
+import { installEmojiPanel } from './composer/emoji-panel.ts'
+import { installMedia } from './composer/media-start.ts'
 import { installSendQueue } from './composer/queue-wakeups.ts'
 import { installChatSounds } from './composer/sound-cues.ts'
+import { installStickers } from './composer/stickers.ts'
 import { connectRooms } from './connections.ts'
 import { installCalls } from './conversation/calls.ts'
 import { installHeaderMenu } from './conversation/header-menu.ts'
 import { installLocalHistory } from './conversation/local-history.ts'
 import { kvdQxWarmBootStateCacheV662 } from './conversation/offline-view.ts'
-import {
-  installOpensFromOutside,
-  kvdQxOpenInitialConversationOnceV722,
-  qxCleanVoiceLaunchUrl,
-} from './conversation/opens-from-outside.ts'
+import { installOpensFromOutside, kvdQxOpenInitialConversationOnceV722 } from './conversation/opens-from-outside.ts'
 import { installMessageLoading } from './conversation/load-messages.ts'
+import { qxCleanVoiceLaunchUrl } from './conversation/page-address.ts'
 import { installReadActivity } from './conversation/read-marks.ts'
 import { chat } from './core/chat.ts'
 import { whenIdle } from './core/clock.ts'
 import { installDialogs } from './core/dialogs.ts'
-import { guard, guardAsync } from './core/guard.ts'
+import { guard, guardAsync, guardEach } from './core/guard.ts'
 import { startLocationReports } from './core/location.ts'
 import { installMenuSync } from './core/menu-sync.ts'
 import { installNetwork } from './core/network.ts'
@@ -33,9 +44,13 @@ import { renderHome } from './home/chat-list.ts'
 import { installFolderEntries } from './home/folders.ts'
 import { installGroupDialog } from './home/group-dialog.ts'
 import { installLeaving } from './home/leaving.ts'
+import { installMainMenu } from './home/menu-button.ts'
 import { installPeople } from './home/people-presses.ts'
 import { installRoomsBar } from './home/rooms-bar.ts'
 import { installRowTaps } from './home/row-taps.ts'
+import { installThreadMenu } from './home/thread-menu.ts'
+import { installVisibilityEditor } from './home/visibility-editor.ts'
+import { installWaysOut } from './home/ways-out.ts'
 import { installLifecycle, markColdBootSettled } from './live/lifecycle.ts'
 import { startPolling, startTypingPolling } from './live/polling.ts'
 import { installRecovery } from './live/recovery.ts'
@@ -47,55 +62,93 @@ import { installLinkPreviews } from './message-view/link-previews.ts'
 import { installLogScroll } from './message-view/member-scroll.ts'
 import { kvdQxInstallDateSeparatorsV1 } from './message-view/date-separators.ts'
 import { startPostTimes } from './message-view/post-times.ts'
-import { kvdQxSyncQuickReactionBar } from './message-view/reaction-pills.ts'
 import { installRowGestures } from './message-view/row-gestures.ts'
+import { installAndroidPush } from './notify/android-push.ts'
 import { qxNotifyServiceWorkerState } from './notify/client-state.ts'
+import { installInstallButton } from './notify/install-app.ts'
+import { installLoginDevices } from './notify/login-devices.ts'
+import { installGiftPermissions } from './notify/gift-permissions.ts'
 import { installLogout } from './notify/logout.ts'
+import { installNoticeVisibility } from './notify/notice-visibility.ts'
+import { installAccessCodes } from './notify/owner-access-codes.ts'
+import { installDeviceAudit } from './notify/owner-device-audit.ts'
+import { installMemberRemoval } from './notify/owner-member-removal.ts'
+import { installProfile } from './notify/profile.ts'
+import { installPushBell } from './notify/push-bell.ts'
+import { installPushMutes } from './notify/push-mutes.ts'
+import { installPushUpkeep } from './notify/push-upkeep.ts'
+import { installReminders } from './notify/reminder-panel.ts'
+import { installSosAlarm } from './notify/sos-alarm.ts'
 
 start()
 
 function start(): void {
-  inOrder(markPage, installChatSounds, installDialogs, startPushTokenPulls, installMenuSync)
+  guardEach(markPage, installChatSounds, installDialogs, startPushTokenPulls, installMenuSync)
   if (!findElements()) return
   // Of several that listen to one event, the earlier hears it first.
-  inOrder(
+  guardEach(
     connectRooms,
     installComposer,
     installReadActivity,
     installLogScroll,
     installRowGestures,
+    installMessageOverlay,
+    installActionSheet,
+    installDeleteSheet,
+    installMarkerMenu,
+    installReactions,
+    installReactionSheet,
+    installMediaViewer,
+    installConversationPhotos,
+    installSentList,
     installVideoThumbs,
     installLinkPreviews,
     installDownloads,
     kvdQxInstallDateSeparatorsV1,
     startPostTimes,
-    kvdQxSyncQuickReactionBar,
     installDeliveryReceipts,
     installRealtime,
     installFolderEntries,
     installRoomsBar,
     installRowTaps,
+    installThreadMenu,
+    installWaysOut,
     installPeople,
     installGroupDialog,
     installLeaving,
-    installMenuColour,
+    installMainMenu,
+    installVisibilityEditor,
+    installGifts,
+    installGiftPermissions,
+    installThemes,
+    installProfile,
+    installLoginDevices,
+    installDeviceAudit,
+    installAccessCodes,
+    installMemberRemoval,
     installLogout,
+    installInstallButton,
+    installPushBell,
+    installAndroidPush,
+    installPushUpkeep,
+    installPushMutes,
+    installNoticeVisibility,
+    installReminders,
+    installSosAlarm,
     installNetwork,
     installRecovery,
     installSendQueue,
+    installMedia,
+    installEmojiPanel,
+    installStickers,
     installMessageLoading,
     installLocalHistory,
     installHeaderMenu,
     installOpensFromOutside,
     installCalls,
     openChat,
-    prepareProfile,
+    showOwnColour,
   )
-}
-
-/** A step that fails costs the member that step: the next ones run all the same. */
-function inOrder(...steps: (() => void)[]): void {
-  for (const step of steps) guard(step)
 }
 
 /** For the app and for modules of the page, which look whom they have before them. */
@@ -111,17 +164,13 @@ function openChat(): void {
   guard(qxCleanVoiceLaunchUrl)
   const firstState = loadState()
   if (guard(kvdQxWarmBootStateCacheV662)) void kvdQxOpenInitialConversationOnceV722()
-  startLocationReports()
   void settle(firstState)
-  qxNotifyServiceWorkerState()
-  startPolling()
-  startTypingPolling()
-  installLifecycle()
+  guardEach(startLocationReports, qxNotifyServiceWorkerState, startPolling, startTypingPolling, installLifecycle)
 }
 
-/** Nobody opens the profile with the first frame. */
-function prepareProfile(): void {
-  whenIdle(() => guard(kvdQxRenderBubbleColorPicker), 2000)
+/** A state brings it, too, but without the network there is none. */
+function showOwnColour(): void {
+  whenIdle(() => guard(() => kvdQxApplyBubbleColor(kvdQxGetBubbleColorKey())), 2000)
 }
 
 /** The start is over when the first state is there and the conversation that the page was opened for. */

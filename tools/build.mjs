@@ -38,7 +38,19 @@ const bundles = [
     entryPoints: ['site/page/login.css'],
     outfile: 'build/assets/login.css',
   },
-  { ...browser, format: 'iife', entryPoints: ['site/page/modules/main.ts'], outfile: 'build/assets/page.js' },
+  {
+    ...browser,
+    format: 'iife',
+    loader: { '.svg': 'text' },
+    entryPoints: ['site/page/modules/main.ts'],
+    outfile: 'build/assets/page.js',
+  },
+  {
+    ...browser,
+    format: 'iife',
+    entryPoints: ['site/page/modules/profile-avatar-cropper.ts'],
+    outfile: 'build/assets/modules/profile-avatar-cropper.js',
+  },
   { ...browser, format: 'iife', entryPoints: ['site/phone/phone.ts'], outfile: 'build/assets/phone.js' },
   { ...browser, format: 'iife', entryPoints: ['site/worker/service-worker.ts'], outfile: 'build/worker.js' },
   { ...browser, format: 'iife', entryPoints: ['src/core/loaders/main.ts'], outfile: 'build/app-pages.js' },
@@ -60,6 +72,8 @@ const bundles = [
 const folders = {
   'art/sign': 'assets/sign',
   'art/sounds': 'assets/sounds',
+  'art/gifts': 'assets/gifts',
+  'art/themes': 'themes',
   'art/portraits': 'demo/portraits',
   'art/pictures': 'demo/pictures',
 }
@@ -98,7 +112,7 @@ function copyFolders() {
 function writeRelease() {
   const hash = createHash('sha256')
   const assets = join(out, 'assets')
-  for (const name of readdirSync(assets).sort())
+  for (const name of readdirSync(assets, { recursive: true }).sort())
     if (/\.(js|css)$/.test(name)) hash.update(name).update(readFileSync(join(assets, name)))
   writeFileSync(join(out, 'release.txt'), `chat-web-${hash.digest('hex').slice(0, 12)}`)
 }

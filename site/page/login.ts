@@ -13,6 +13,8 @@ export interface LoginPageOptions {
   message?: string
   /** The name that was typed last. */
   name?: string
+  /** The owner's code was right: now the member chooses a password of their own. */
+  code?: string
   /** Seconds until the next try is allowed, after too many wrong ones. */
   pauseSeconds?: number
   /** The site's name over the form. */
@@ -22,8 +24,9 @@ export interface LoginPageOptions {
 }
 
 export function loginPage(options: LoginPageOptions = {}): string {
-  const { message = '', name = '', pauseSeconds = 0, title = 'pelorix.hu', release = '' } = options
-  const wrong = message !== '' && name !== '' && pauseSeconds === 0
+  const { name = '', code = '', pauseSeconds = 0, title = 'pelorix.hu', release = '' } = options
+  const wrong = Boolean(options.message) && name !== '' && pauseSeconds === 0
+  const message = options.message || (code && 'Jó a kód. Válassz saját jelszót, legközelebb már azzal lépsz be.')
   return html`<!doctype html>
     <html lang="hu">
       <head>
@@ -52,16 +55,17 @@ export function loginPage(options: LoginPageOptions = {}): string {
               spellcheck="false"
               enterkeyhint="next"
               ${name === '' && raw('autofocus')}
+              ${code && raw('readonly')}
             />
-            <label for="password">Jelszó</label>
+            ${code && html`<input type="hidden" name="password" value="${code}" />`}
+            <label for="password">${code ? 'Új jelszó' : 'Jelszó'}</label>
             <div class="loginPassword">
               <input
                 id="password"
-                name="password"
                 type="password"
                 required
                 maxlength="200"
-                autocomplete="current-password"
+                ${code ? raw('name="new_password" minlength="6" autocomplete="new-password"') : raw('name="password" autocomplete="current-password"')}
                 enterkeyhint="go"
                 ${name !== '' && raw('autofocus')}
                 ${wrong && raw('aria-invalid="true" aria-describedby="message"')}
@@ -70,11 +74,7 @@ export function loginPage(options: LoginPageOptions = {}): string {
                 ${icon(eye)}${icon(eyeOff)}
               </button>
             </div>
-            ${
-              message
-                ? html`<p id="message" role="alert" class="${pauseSeconds > 0 ? 'isPause' : ''}">${message}</p>`
-                : noMarkup
-            }
+            ${message ? html`<p id="message" role="alert" class="${pauseSeconds > 0 ? 'isPause' : code && !wrong ? 'isNote' : ''}">${message}</p>` : noMarkup}
             <button type="submit" data-pause="${pauseSeconds}">Belépés</button>
           </form>
         </main>

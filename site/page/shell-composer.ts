@@ -5,6 +5,7 @@ import microphone from '../../art/icons/microphone.svg'
 import picture from '../../art/icons/picture.svg'
 import plus from '../../art/icons/plus.svg'
 import smile from '../../art/icons/smile.svg'
+import sticker from '../../art/icons/sticker.svg'
 import video from '../../art/icons/video.svg'
 import { icon } from '../../src/core/icons.ts'
 import { html, raw, type Markup } from '../../src/core/text.ts'
@@ -25,26 +26,36 @@ const waveBars = 22
 /** The client draws the icons of the recorder's buttons. */
 const voicePreview = html`<div id="kvdPelorixVoicePreview" hidden>
   <button type="button" id="kvdPelorixVoiceDeleteBtn" aria-label="Hangfelvétel elvetése"></button>
-  <div id="kvdPelorixVoicePreviewMain">
-    <div class="kvdPelorixVoiceWave" aria-hidden="true">${raw('<i></i>'.repeat(waveBars))}</div>
+  <button type="button" id="kvdPelorixVoicePreviewMain" aria-label="Hangfelvétel meghallgatása">
+    <span class="kvdPelorixVoiceWave" aria-hidden="true">${raw('<i></i>'.repeat(waveBars))}</span>
     <span id="kvdPelorixVoicePreviewTime">0:00</span>
-  </div>
+  </button>
   <button type="button" id="kvdPelorixVoicePlayBtn" aria-label="Lejátszás"></button>
   <button type="button" id="kvdPelorixVoiceSendBtn" aria-label="Küldés"></button>
   <audio id="kvdPelorixVoicePreviewAudio"></audio>
 </div>`
 
-const voiceSheet = html`<div id="kvdPelorixVoiceSheet" hidden aria-hidden="true">
+const voiceSheet = html`<div id="kvdPelorixVoiceSheet" class="layer" hidden aria-hidden="true">
   <div data-voice-sheet-close></div>
-  <div class="kvdPelorixVoiceSheetCard" role="dialog" aria-label="Hangfelvétel">
+  <div class="kvdPelorixVoiceSheetCard sheet" role="dialog" aria-label="Hangfelvétel">
     <button type="button" data-voice-sheet-close aria-label="Bezárás">${icon(close)}</button>
     <button type="button" id="kvdPelorixVoiceSheetPlayBtn" aria-label="Lejátszás"></button>
-    <input type="range" id="kvdPelorixVoiceSheetRange" min="0" step="0.01" value="0" aria-label="Hol tart" />
+    <input
+      type="range"
+      id="kvdPelorixVoiceSheetRange"
+      class="kvdPelorixVoiceMsgSeek"
+      min="0"
+      step="0.01"
+      value="0"
+      aria-label="Hol tart"
+    />
     <span id="kvdPelorixVoiceSheetTime">0:00</span>
-    <button type="button" id="kvdPelorixVoiceSheetRestartBtn" aria-label="Újra felvétel"></button>
-    <button type="button" id="kvdPelorixVoiceSheetResetBtn" aria-label="Elejére"></button>
-    <button type="button" id="kvdPelorixVoiceSheetDeleteBtn" aria-label="Elvetés"></button>
-    <button type="button" id="kvdPelorixVoiceSheetSendBtn" aria-label="Küldés"></button>
+    <div class="kvdPelorixVoiceSheetActions">
+      <button type="button" id="kvdPelorixVoiceSheetRestartBtn" aria-label="Újra felvétel"></button>
+      <button type="button" id="kvdPelorixVoiceSheetResetBtn" aria-label="Elejére"></button>
+      <button type="button" id="kvdPelorixVoiceSheetDeleteBtn" aria-label="Elvetés"></button>
+      <button type="button" id="kvdPelorixVoiceSheetSendBtn" aria-label="Küldés"></button>
+    </div>
   </div>
 </div>`
 
@@ -70,7 +81,7 @@ const textBox = html`<div id="kvdPelorixInputWrap" class="kvdPelorixInputWrap">
     data-placeholder="Üzenet"
     data-maxlength="1200"
   ></div>
-  ${iconButton('kvdPelorixSmile', 'Hangulatjelek', smile)}
+  ${iconButton('kvdChatStickerToggle', 'Matricák', sticker)} ${iconButton('kvdPelorixSmile', 'Hangulatjelek', smile)}
 </div>`
 
 /** What can be attached: a phone shows these beside the text box, a desktop behind the plus sign. */
@@ -86,5 +97,6 @@ export const composer = html`<div class="kvdPelorixFoot">
   <input type="file" id="kvdPelorixCameraInput" accept="image/*" capture="environment" hidden />
   ${voicePreview}${voiceSheet}${pickedFiles}${textBox}
   <div id="kvdPelorixSmiles" aria-hidden="true"></div>
+  <div id="kvdChatStickerKeyboard" role="dialog" aria-label="Matricák" hidden aria-hidden="true"></div>
   <button type="button" id="kvdPelorixSend"></button>
 </div>`

@@ -26,7 +26,7 @@ const headerButton = (id: string, label: string, drawing: string): Markup =>
 export const header = html`<header class="kvdPelorixHead">
   ${iconButton('kvdPelorixBack', 'Vissza', back)}
   <div class="kvdPelorixTitle">
-    <span id="kvdPelorixMainTitle"></span><span id="kvdPelorixCurrentRoom"></span>
+    <span id="kvdPelorixMainTitle" role="heading" aria-level="1"></span><span id="kvdPelorixCurrentRoom"></span>
     <div class="kvdPelorixRoomLine"><span id="kvdPelorixHeaderStatus"></span></div>
     <div id="kvdPelorixPrivateNotice"></div>
   </div>
@@ -38,6 +38,7 @@ export const header = html`<header class="kvdPelorixHead">
       id="kvdPelorixHeaderMenuBtn"
       class="kvdPelorixHeadBtn"
       aria-label="Beszélgetés menü"
+      title="Beszélgetés menü"
       aria-expanded="false"
       aria-hidden="true"
       style="display:none"

@@ -28,6 +28,7 @@ import personRemove from '../../art/icons/person-remove.svg'
 import pictures from '../../art/icons/pictures.svg'
 import quickGift from '../../art/icons/quick-gift.svg'
 import reminder from '../../art/icons/reminder.svg'
+import settingsIcon from '../../art/icons/settings.svg'
 import sos from '../../art/icons/sos.svg'
 import trash from '../../art/icons/trash.svg'
 import { icon } from '../../src/core/icons.ts'
@@ -35,104 +36,99 @@ import { html, noMarkup, raw, type Markup } from '../../src/core/text.ts'
 
 const scoped = raw('hidden data-kvd-menu-hidden="1" aria-hidden="true"')
 
-/** On the home's Menu page entries stand in groups: the first and the last one of each are always there together. */
-type Place = '' | 'menuGroupStart' | 'menuGroupEnd' | 'menuGroupStart menuGroupEnd'
+/** Marks where a group of entries begins. Which of its entries show, and so which is the last, is the client's wisdom. */
+const newGroup = raw('data-menu-group')
 
 const content = (label: string, drawing: string): Markup =>
   html`<span class="kvdPelorixBtnIcon" aria-hidden="true">${icon(drawing)}</span
     ><span class="kvdPelorixBtnLabel">${label}</span>`
 
 /** An entry that the client shows where it belongs. */
-const entry = (id: string, label: string, drawing: string, place: Place = '', more: Markup = noMarkup): Markup =>
-  html`<button type="button" id="${id}" class="kvdPelorixMenuItem kvdQxMenuHidden ${place}" ${scoped}>
+const entry = (id: string, label: string, drawing: string, marks: Markup = noMarkup, more: Markup = noMarkup): Markup =>
+  html`<button type="button" id="${id}" class="kvdPelorixMenuItem kvdQxMenuHidden" ${marks} ${scoped}>
     ${content(label, drawing)}${more}
   </button>`
 
 const count = (id: string): Markup => html`<span id="${id}" class="kvdPelorixMenuCount"></span>`
 
+/** The client writes whether it is on. */
+const isSwitch = raw('role="switch" aria-checked="false"')
+
 const identity = html`<div id="kvdQxMenuIdentityTop" class="kvdQxMenuHidden" ${scoped}>
-    <div id="kvdQxMenuIdentityAvatar"></div>
+    <div id="kvdQxMenuIdentityAvatar"><span></span></div>
     <div id="kvdQxMenuIdentityName"></div>
   </div>
-  <button
-    type="button"
-    id="kvdPelorixProfileOpenBtn"
-    class="kvdPelorixMenuItem kvdQxMenuHidden menuGroupStart"
-    ${scoped}
-  >
-    <span id="kvdPelorixProfileAvatarTrigger" role="button" tabindex="0" aria-label="Profilkép cseréje"
+  <button type="button" id="kvdPelorixProfileOpenBtn" class="kvdPelorixMenuItem kvdQxMenuHidden" ${newGroup} ${scoped}>
+    <span class="kvdQxSettingsIcon" aria-hidden="true">${icon(settingsIcon)}</span
+    ><span id="kvdPelorixProfileAvatarTrigger" role="button" tabindex="0" aria-label="Profilkép cseréje"
       ><span></span></span
     ><span id="kvdPelorixProfileNameLabel" class="kvdPelorixBtnLabel">Beállítások</span
     ><span id="kvdPelorixProfileNameMini"></span>
   </button>`
 
-const reminders = html`${entry('kvdPelorixReminderBtn', 'Emlékeztető', reminder, 'menuGroupEnd')}
+const reminders = html`${entry('kvdPelorixReminderBtn', 'Emlékeztető', reminder, raw('aria-expanded="false" aria-controls="kvdPelorixReminderPanel"'))}
   <div id="kvdPelorixReminderPanel" hidden>
     <input type="date" id="kvdPelorixReminderDate" aria-label="Nap" />
     <input type="time" id="kvdPelorixReminderTime" aria-label="Időpont" />
-    <input type="text" id="kvdPelorixReminderNote" placeholder="Jegyzet" aria-label="Jegyzet" />
+    <input type="text" id="kvdPelorixReminderNote" placeholder="Jegyzet" aria-label="Jegyzet" maxlength="500" />
     <button type="button" id="kvdPelorixReminderSave">Mentés</button>
     <div id="kvdPelorixReminderStatus" role="status"></div>
     <div id="kvdPelorixReminderList"></div>
     <label><input type="checkbox" id="kvdPelorixReminderGcalSync" disabled /> Google Naptárba is</label>
     <span id="kvdPelorixGcalInlineState"></span>
-    <div id="kvdPelorixGcalStatus" class="kvdPelorixGcalStatus"></div>
-    <button type="button" id="kvdPelorixGcalConnect">Google összekötés</button>
+    <div id="kvdPelorixGcalStatus" class="kvdPelorixGcalStatus" role="status"></div>
+    <button type="button" id="kvdPelorixGcalConnect" disabled>Google összekötés</button>
     <button type="button" id="kvdPelorixGcalDisconnect" hidden>Leválasztás</button>
-    <button type="button" id="kvdPelorixGcalEventsBtn">Google események</button>
+    <button type="button" id="kvdPelorixGcalEventsBtn" disabled>Google események</button>
     <div id="kvdPelorixGcalEvents" hidden></div>
   </div>`
 
-const folders = html`${entry('kvdQxArchivedBtn', 'Archivált', archive, 'menuGroupStart', count('kvdQxArchivedCount'))}
-${entry('kvdQxBlockedBtn', 'Tiltott', block, '', count('kvdQxBlockedCount'))}
-${entry('kvdQxHiddenMembersBtn', 'Elrejtett tagok', personHidden, 'menuGroupEnd', count('kvdQxHiddenMembersCount'))}`
+const folders = html`${entry('kvdQxArchivedBtn', 'Archivált', archive, newGroup, count('kvdQxArchivedCount'))}
+${entry('kvdQxBlockedBtn', 'Tiltott', block, noMarkup, count('kvdQxBlockedCount'))}
+${entry('kvdQxHiddenMembersBtn', 'Elrejtett tagok', personHidden, noMarkup, count('kvdQxHiddenMembersCount'))}`
 
-const conversationContent = html`${entry('kvdPelorixGiftBtn', 'Ajándék / cucc küldése', gift)}
+const conversationContent = html`<div class="kvdPelorixRooms"></div>
+  ${entry('kvdPelorixGiftBtn', 'Ajándék / cucc küldése', gift, newGroup)}
   ${entry('kvdPelorixSentImagesBtn', 'Küldött képek', pictures)}
   ${entry('kvdPelorixSentLinksBtn', 'Küldött linkek', link)}
   ${entry('kvdPelorixWebNotifyVisibilityBtn', 'Ki lássa ezt?', eyeHidden)}
   ${entry('kvdPelorixAddGroupMemberBtn', 'Új tag felvétele', personAdd)}
   ${entry('kvdPelorixRemoveGroupMemberBtn', 'Tag kirakása', personRemove)}
-  ${entry('kvdQxNewGroupBtn', 'Új csoport', groupAdd, 'menuGroupEnd')}
-  <div class="kvdPelorixRooms"></div>`
+  ${entry('kvdQxNewGroupBtn', 'Új csoport', groupAdd)}`
 
-/**
- * The client makes the sound entry by copying the classes of the availability entry, once: a hidden mark among them
- * would keep it out of sight for good.
- */
-const availability = html`<button type="button" id="kvdPelorixAvailabilityBtn" class="kvdPelorixMenuItem" ${scoped}>
-  ${content('Láthatóság', eye)}
-</button>`
-
-const settings = html`${entry('kvdQxMemberVisibilityBtn', 'Ki láthat engem', eyeHidden, 'menuGroupStart')}
+const settings = html`${entry('kvdQxMemberVisibilityBtn', 'Ki láthat engem', eyeHidden, newGroup)}
   ${entry('kvdQxLoginDevicesBtn', 'Bejelentkezett eszközök', devices)}
-  ${entry('kvdPelorixConversationIncomingCallsBtn', 'Hívások fogadása tőle', call)} ${availability}
-  ${entry('kvdPelorixIncomingCallsBtn', 'Hívások fogadása', call)}
+  ${entry('kvdPelorixConversationIncomingCallsBtn', 'Hívások fogadása tőle', call, isSwitch)}
+  ${entry('kvdPelorixAvailabilityBtn', 'Láthatóság', eye, isSwitch)}
+  ${entry('kvdPelorixIncomingCallsBtn', 'Hívások fogadása', call, isSwitch)}
   ${entry('kvdPelorixPushBtn', 'Web push: koppints a bekapcsoláshoz', bellRinging)}
   ${entry('kvdPelorixAndroidPushBtn', 'Android push: ellenőrzés...', mobileRinging)}
-  <button type="button" id="kvdPelorixQuickGiftEnabledBtn" class="kvdPelorixMenuItem menuGroupEnd">
-    ${content('Gyorsajándék gomb: BE', quickGift)}
-  </button>
-  <div class="kvdPelorixFontTools kvdQxMenuHidden" ${scoped}>
+  ${entry('kvdPelorixQuickGiftEnabledBtn', 'Gyorsajándék gomb: BE', quickGift, isSwitch)}
+  <div
+    id="kvdPelorixFontTools"
+    class="kvdPelorixFontTools kvdQxMenuHidden"
+    role="group"
+    aria-label="Betűméret"
+    ${scoped}
+  >
     <button type="button" data-pelorix-font="1" aria-label="Kis betűk">A</button>
     <button type="button" data-pelorix-font="2" aria-label="Közepes betűk">A</button>
     <button type="button" data-pelorix-font="3" aria-label="Nagy betűk">A</button>
   </div>`
 
-const sosTools = html`${entry('kvdPelorixSosBtn', 'SOS', sos, 'menuGroupStart menuGroupEnd')}
+const sosTools = html`${entry('kvdPelorixSosBtn', 'SOS', sos, newGroup)}
   <div id="kvdPelorixSosStatus" class="kvdQxMenuHidden" role="status" ${scoped}></div>
   <div id="kvdPelorixSosPanel" class="kvdQxMenuHidden" ${scoped}><div id="kvdPelorixSosList"></div></div>`
 
-const ownerTools = html`${entry('kvdQxHalvoBanMemberBtn', 'Tag kitiltása', personBan, 'menuGroupStart')}
+const ownerTools = html`${entry('kvdQxHalvoBanMemberBtn', 'Tag kitiltása', personBan, newGroup)}
 ${entry('kvdQxHalvoMemberAccessBtn', 'Belépési kódok', key)}
 ${entry('kvdQxHalvoDeviceAuditBtn', 'Eszközök ellenőrzése', deviceCheck)}
 ${entry('kvdQxThemeLibraryBtn', 'Háttéralbumok', albums)}
-${entry('kvdQxGiftPermissionsBtn', 'Ajándékjogosultságok', giftAllowed, 'menuGroupEnd')}`
+${entry('kvdQxGiftPermissionsBtn', 'Ajándékjogosultságok', giftAllowed)}`
 
-const waysOut = html`${entry('kvdPelorixClearBtn', 'Ürítés nálam', broom)}
+const waysOut = html`${entry('kvdPelorixClearBtn', 'Ürítés nálam', broom, newGroup)}
 ${entry('kvdPelorixLeaveGroupBtn', 'Kilépés a csoportból', leaveGroup)}
-${entry('kvdPelorixDeleteGroupBtn', 'Csoport törlése', trash)}
-${entry('kvdPelorixLogoutBtn', 'Kijelentkezés', logOut, 'menuGroupStart menuGroupEnd')}`
+${entry('kvdPelorixDeleteGroupBtn', 'Csoport törlése', trash)} ${entry('kvdPelorixLogoutBtn', 'Kijelentkezés', logOut)}`
 
 /** Never on show; the client binds them all the same. */
 const unseenTools = html`<div class="kvdPelorixPushMuteTools kvdQxMenuHidden" ${scoped}>

@@ -48,7 +48,10 @@ const choice = (attribute: string, content: Markup): Markup =>
 const cancel = html`Mégse`
 
 const moreSheet = html`<div id="kvdPelorixMsgMoreSheet" hidden aria-hidden="true">
-  ${choice('data-overlay-more="edit"', html`${icon(edit)}<span class="kvdPelorixEditLabel">Szerkesztés</span>`)}
+  ${choice(
+    'data-overlay-more="edit" title="Bejegyzés szerkesztése"',
+    html`${icon(edit)}<span class="kvdPelorixEditLabel">Szerkesztés</span>`,
+  )}
   ${choice('data-overlay-more="unsend"', html`${icon(undo)}<span>Visszavonás</span>`)}
   ${choice('data-overlay-more="delete"', html`${icon(trash)}<span>Törlés nálam</span>`)}
   ${choice('data-overlay-more="cancel"', cancel)}
@@ -62,14 +65,23 @@ const deleteSheet = html`<div id="kvdPelorixMsgDeleteSheet" hidden aria-hidden="
 </div>`
 
 const deleteQuestion = html`<div id="kvdPelorixDeleteConfirm" hidden aria-hidden="true">
-  <div id="kvdPelorixConfirmTitle" class="kvdPelorixConfirmTitle"></div>
-  <div id="kvdPelorixConfirmText" class="kvdPelorixConfirmText"></div>
+  <div id="kvdPelorixConfirmTitle" class="kvdPelorixConfirmTitle">Eltávolítod magadnál?</div>
+  <div id="kvdPelorixConfirmText" class="kvdPelorixConfirmText">
+    Ezzel törlöd az üzenetet a készülékeidről. A chat többi résztvevője továbbra is meg fogja tudni nézni.
+  </div>
   ${choice('data-delete-confirm="cancel"', html`Mégsem`)} ${choice('data-delete-confirm="ok"', html`ELTÁVOLÍTÁS`)}
 </div>`
 
-export const messageOverlay = html`<div id="kvdPelorixMsgOverlay" hidden aria-hidden="true">
+export const messageOverlay = html`<div
+  id="kvdPelorixMsgOverlay"
+  role="dialog"
+  aria-modal="true"
+  aria-label="Üzenet menüje"
+  hidden
+  aria-hidden="true"
+>
   <div class="kvdPelorixMsgOverlayShade"></div>
   ${reactBar}
-  <div id="kvdPelorixReactionSheet" hidden aria-hidden="true"></div>
+  <div id="kvdPelorixReactionSheet" class="sheet" hidden aria-hidden="true"></div>
   ${actionSheet}${moreSheet}${deleteSheet}${deleteQuestion}
 </div>`

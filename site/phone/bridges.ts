@@ -5,7 +5,7 @@
  */
 import { publish } from '../../src/core/page.ts'
 import { keyboardMedia } from './keyboard-media.ts'
-import { change, isAllowed, phone, type Right } from './phone-state.ts'
+import { change, isAllowed, notify, phone, type Right } from './phone-state.ts'
 
 type Value = string | number | boolean
 type Method = (...values: never[]) => Value | void
@@ -64,6 +64,19 @@ const push: Record<string, Method> = {
   },
   hasNotificationPermission: () => (isAllowed('notifications') ? '1' : '0'),
   requestNotificationPermission: () => ask('notifications'),
+  ensureFullPushSetup: noted,
+  enablePushNow: noted,
+  getPushDebug() {
+    const on = isAllowed('notifications') ? 1 : 0
+    return `perm=${on};appnotify=${on};channel=${on};token=1;battery=1;bgrestrict=0;watch=ok`
+  },
+  openNotificationSettings: askAgain,
+  openChannelNotificationSettings: askAgain,
+  showLocalTestNotification() {
+    if (!isAllowed('notifications')) return 'tiltva'
+    notify({ conversation_id: 0, message_id: 0, kind: 'local', title: 'Pelorix', body: 'Helyi próba', url: '/chat/' })
+    return 'ok'
+  },
 }
 
 const location: Record<string, Method> = {
@@ -77,6 +90,11 @@ const location: Record<string, Method> = {
 /** The page asks before every request; the member is asked once. */
 function ask(right: Right): void {
   if (phone.permissions[right] === 'unasked') change({ permissions: { ...phone.permissions, [right]: 'asking' } })
+}
+
+/** Stands for the phone's settings, which a page may open but not change. */
+function askAgain(): void {
+  if (!isAllowed('notifications')) change({ permissions: { ...phone.permissions, notifications: 'asking' } })
 }
 
 const conversations: Record<string, Method> = {

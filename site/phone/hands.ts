@@ -3,7 +3,7 @@ import { pageGlobal, publish } from '../../src/core/page.ts'
 import { num, trimmed } from '../../src/core/text.ts'
 import { deviceInfo } from './bridges.ts'
 import { insertFromKeyboard } from './keyboard-media.ts'
-import { change, isAllowed, phone, type Notice, type Right } from './phone-state.ts'
+import { change, isAllowed, notify, phone, type Notice, type Right } from './phone-state.ts'
 import { dropConnections } from './web-view.ts'
 
 export const hands = {
@@ -22,18 +22,17 @@ export const hands = {
   /** A push arrives. Answers whether the member sees a notification. */
   push(record: Partial<Notice>): boolean {
     const id = num(record.conversation_id)
-    const onScreen = !phone.away && phone.conversation === id
+    const onScreen = id > 0 && !phone.away && phone.conversation === id
     const muted = (phone.muted[id] ?? 0) * 1000 > Date.now()
     if (!isAllowed('notifications') || onScreen || muted) return false
-    const notice: Notice = {
+    notify({
       conversation_id: id,
       message_id: num(record.message_id),
       kind: trimmed(record.kind) || 'msg',
       title: trimmed(record.title) || 'Pelorix',
       body: trimmed(record.body),
       url: trimmed(record.url) || `/chat/#c=${id}`,
-    }
-    change({ notices: [notice, ...phone.notices.filter(({ conversation_id }) => conversation_id !== id)] })
+    })
     return true
   },
 

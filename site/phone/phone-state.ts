@@ -68,6 +68,12 @@ export function startPhoneState(listener: (state: PhoneState) => void): void {
   change({})
 }
 
+/** A newer notification of the same conversation takes the place of the older. */
+export function notify(notice: Notice): void {
+  const others = phone.notices.filter(({ conversation_id }) => conversation_id !== notice.conversation_id)
+  change({ notices: [notice, ...others] })
+}
+
 export const isAllowed = (right: Right): boolean => phone.permissions[right] === 'granted'
 
 export function change(fields: Partial<PhoneState>): void {

@@ -10,6 +10,7 @@ import { installWebView } from './web-view.ts'
 import { commands, reports, type PhoneCommand, type PhoneReport } from './wire.ts'
 
 const mostCalls = 1000
+const connectAgainMs = 1000
 
 export function installSimulatedPhone(): void {
   const calls: BridgeCall[] = []
@@ -28,7 +29,16 @@ export function installSimulatedPhone(): void {
     else report({ state: phone })
   })
   window.addEventListener('pagehide', () => report({ gone: true }))
+  receivePushes()
   publish('__phone', { ...hands, calls, state: () => phone })
+}
+
+/** By the site's own socket, in the place of the one that a phone's system keeps. It fails without a network. */
+function receivePushes(): void {
+  const socket = new WebSocket(`${location.origin.replace('http', 'ws')}/phone/pushes`)
+  socket.addEventListener('open', () => socket.send(phone.pushToken))
+  socket.addEventListener('message', ({ data }) => hands.push(JSON.parse(data)))
+  socket.addEventListener('close', () => setTimeout(receivePushes, connectAgainMs))
 }
 
 function run(hand: keyof typeof hands, values: unknown[]): void {

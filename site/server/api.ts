@@ -8,7 +8,7 @@ import { int } from './fields.ts'
 import { readForm, removeFiles, type Form } from './form.ts'
 import { reportFailure } from './report.ts'
 import { sendText } from './send-text.ts'
-import { callerOf, sessionCookie } from './sessions.ts'
+import { callerOf } from './sessions.ts'
 import { Refusal } from './refusal.ts'
 import { type Action, type Answer, type Site, StoredFile, type Subject } from './subject.ts'
 
@@ -27,7 +27,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
   function openedAt(sessionId: number, conversation: string): number {
     const before = views.get(sessionId)
     if (!conversation || before?.conversation === conversation) return before?.openedAt ?? 0
-    const view = { conversation, openedAt: before ? Math.floor(Date.now() / 1000) : 0 }
+    const view = { conversation, openedAt: before ? Date.now() / 1000 : 0 }
     views.set(sessionId, view)
     return view.openedAt
   }
@@ -39,7 +39,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     if (isWrite && !isFromOurPages(request)) throw new Refusal('forbidden')
     const action = (isWrite ? actions : reads).get(name)
     if (!action) throw new Refusal(actions.has(name) || reads.has(name) ? 'bad_request' : 'unknown_action')
-    const caller = callerOf(site, request.cookies[sessionCookie])
+    const caller = callerOf(site, request)
     const form = await readRequest(site, request)
     try {
       return await runFor(action, caller, form, request)
@@ -56,7 +56,10 @@ export function createApi(site: Site, subjects: Subject[]): Api {
   ): Promise<Answer | StoredFile> {
     const header = (name: string) => String(request.headers[name.toLowerCase()] ?? '')
     const visible = header('x-kvd-client-visible') === '1'
-    const deviceId = noteDevice(site, caller, { fields, userAgent: header('user-agent'), address: request.ip })
+    // Only our pages send this header. A mere link may describe a device too, with the push token of whoever wrote it.
+    const deviceId = header('x-kvd-client-visible')
+      ? noteDevice(site, caller, { fields, userAgent: header('user-agent'), address: request.ip })
+      : caller.deviceId
     if (visible) site.presence.seen(caller.id, String(caller.sessionId), int(fields, '_'))
     return action(site, {
       caller: { ...caller, deviceId },

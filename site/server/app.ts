@@ -7,11 +7,13 @@ import websocket from '@fastify/websocket'
 import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify'
 import { asksForAction, createApi, sendFailure, sendStoredFile } from './api.ts'
 import { installAppPackage } from './app-package.ts'
+import { installPhones } from './app-push.ts'
 import { longestFileBytes, readText } from './form.ts'
+import { installCalendarReturn } from './linked-calendars.ts'
 import { installPages } from './pages.ts'
 import { installRealtime, socketOptions } from './realtime.ts'
 import { reportFailure } from './report.ts'
-import { callerOf, sessionCookie } from './sessions.ts'
+import { callerOf } from './sessions.ts'
 import { installStaticFiles } from './static-files.ts'
 import { stateSubject } from './state.ts'
 import { Refusal } from './refusal.ts'
@@ -66,7 +68,9 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
   installStaticFiles(app, site.settings)
   installAppPackage(app, site.settings)
   installMemberFiles(app, site, all)
+  installCalendarReturn(app, site)
   installRealtime(app, site)
+  installPhones(app, site)
   return app
 }
 
@@ -74,7 +78,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
 function installMemberFiles(app: FastifyInstance, site: Site, subjects: Subject[]): void {
   for (const [address, find] of subjects.flatMap((subject) => Object.entries(subject.files ?? {}))) {
     app.get(address.endsWith('/') ? `${address}*` : address, async (request, reply) => {
-      const caller = callerOf(site, request.cookies[sessionCookie])
+      const caller = callerOf(site, request)
       const { '*': name = '' } = request.params as { '*'?: string }
       const fields = request.query as Record<string, unknown>
       const header = (wanted: string) => String(request.headers[wanted.toLowerCase()] ?? '')

@@ -32,6 +32,8 @@ export interface Place {
   read_receipts: Flag
   calls_allowed: Flag
   marked_unread: Flag
+  /** Others write here. */
+  reads_only: Flag
   /** The other member of a private conversation; null in groups, in own notes and when their account is gone. */
   peer_id: number | null
   peer_blocked: Flag | null
@@ -66,6 +68,7 @@ const columns: Record<keyof Place, string> = {
   read_receipts: 'me.read_receipts',
   calls_allowed: 'me.calls_allowed',
   marked_unread: 'me.marked_unread',
+  reads_only: 'me.reads_only',
   peer_id: 'peer.member_id',
   peer_blocked: 'peer.blocked',
   peer_calls_allowed: 'peer.calls_allowed AND account.incoming_calls',
@@ -92,9 +95,13 @@ const placesIn = (row: { list: string } | undefined): Place[] => JSON.parse(row?
 
 export const placesOf = (db: Database, memberId: number): Place[] => placesIn(db.get(placeQuery, memberId))
 
-/** The caller's place in a conversation. Refuses those who are not in it, and ids that there are not. */
+/** Undefined for those who are not in the conversation, and for ids that there are not. */
+export const placeIn = (db: Database, memberId: number, conversationId: number): Place | undefined =>
+  placesIn(db.get(`${placeQuery} AND c.id = ?`, memberId, conversationId))[0]
+
+/** The caller's place in a conversation, for whatever only its members may do. */
 export function placeOf({ db }: Pick<Site, 'db'>, caller: Pick<Caller, 'id'>, conversationId: number): Place {
-  const [place] = placesIn(db.get(`${placeQuery} AND c.id = ?`, caller.id, conversationId))
+  const place = placeIn(db, caller.id, conversationId)
   if (!place) throw new Refusal('forbidden')
   return place
 }
@@ -109,6 +116,7 @@ export const isBlocked = (place: Place): boolean =>
 export const canWrite = (place: Place): boolean =>
   !isBlocked(place) &&
   !place.unwelcome &&
+  !place.reads_only &&
   (place.type !== 'private' || place.is_self === 1 || place.friendship === 'accepted')
 
 export function requireWriting(place: Place): void {

@@ -1,9 +1,20 @@
 /** Conversations begin and end here; who may do it is decided by the actions. */
+import { nowSeconds } from './clock.ts'
 import type { Database } from './database.ts'
 import { discardUploads } from './member-files.ts'
+import { oneLine } from './message-text.ts'
+import { isRoomName } from './notice-room.ts'
+import { Refusal } from './refusal.ts'
 import type { Site } from './subject.ts'
 
-const nowSeconds = () => Math.floor(Date.now() / 1000)
+export const longestName = 60
+
+/** One line, cut where it is too long. The title of the site's own notices belongs to no other conversation. */
+export function nameFrom(typed: string, longest = longestName): string {
+  const name = oneLine(typed, longest)
+  if (isRoomName(name)) throw new Refusal('bad_name', { detail: 'Ez a név foglalt.' })
+  return name
+}
 
 /** There is one private conversation for each pair, and one of own notes for each member: `peerId` is then their own. */
 export function openPrivate(db: Database, memberId: number, peerId: number): { id: number; isNew: boolean } {
@@ -35,9 +46,16 @@ export function openGroup(db: Database, creatorId: number, name: string, memberI
   })
 }
 
-function addMembers(db: Database, conversationId: number, memberIds: number[]): void {
-  for (const id of new Set(memberIds)) {
-    db.run('INSERT INTO participants (conversation_id, member_id) VALUES (?, ?)', conversationId, id)
+/** Whoever is in the conversation already stays as they are. */
+export function addMembers(db: Database, conversationId: number, memberIds: number[]): void {
+  for (const id of memberIds) {
+    db.run('INSERT OR IGNORE INTO participants (conversation_id, member_id) VALUES (?, ?)', conversationId, id)
+  }
+}
+
+export function takeOut(db: Database, conversationId: number, memberId: number): void {
+  for (const table of ['participants', 'unread']) {
+    db.run(`DELETE FROM ${table} WHERE conversation_id = ? AND member_id = ?`, conversationId, memberId)
   }
 }
 

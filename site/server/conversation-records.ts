@@ -1,12 +1,10 @@
-/** Conversations as one member sees them in the list: a fixed number of queries, however many there are. */
-import { canWrite, contentChangeKey, messageChangeKey, type Place } from './conversation-access.ts'
+/** Conversations as one member sees them in the list: a fixed number of queries for all of them that have messages. */
+import { canWrite, contentChangeKey, lastMessageId, messageChangeKey, type Place } from './conversation-access.ts'
 import type { Database } from './database.ts'
 import { memberNames } from './members.ts'
 import { messageRecords, type MessageRecord } from './message-records.ts'
 import type { Answer, Site } from './subject.ts'
-
-/** Themes have no library yet; clients ignore a conversation's theme that comes without a revision above 0. */
-const themeLibraryRevision = 1
+import { themeOf } from './subjects/themes.ts'
 
 /** Faces that stand for a group. */
 const mostFaces = 6
@@ -17,28 +15,36 @@ export function conversationRecords(site: Site, memberId: number, places: Place[
   const members = participantsOf(site.db, memberId, names)
   const last = lastMessages(site, memberId)
   const unread = unreadCounts(site.db, memberId)
+  // A private conversation that was never begun is not listed; one where everything was taken back is.
+  const isListed = (place: Place) =>
+    place.type !== 'private' || place.is_self || last.has(place.id) || lastMessageId(site.db, place) > 0
+  const activity = (place: Place) => Number(last.get(place.id)?.created_at ?? place.created_at)
+  // Within one second the ids tell which message was the last.
+  const lastId = (place: Place) => Number(last.get(place.id)?.id ?? 0)
   return places
-    .filter((place) => place.type !== 'private' || place.is_self || last.has(place.id))
-    .map((place) => ({ place, activity: last.get(place.id)?.created_at ?? place.created_at }))
-    .sort((a, b) => b.place.pinned - a.place.pinned || Number(b.activity) - Number(a.activity))
-    .map(({ place }) =>
+    .filter(isListed)
+    .sort((a, b) => b.pinned - a.pinned || activity(b) - activity(a) || lastId(b) - lastId(a))
+    .map((place) =>
       record(place, {
+        account: names.get(memberId) ?? '',
         members: members.get(place.id) ?? [],
         last: last.get(place.id),
         unread: Math.max(unread.get(place.id) ?? 0, place.marked_unread),
-        creator: names.get(place.created_by ?? 0) ?? '',
+        creator: place.type === 'common' ? 'system:web_notifications' : (names.get(place.created_by ?? 0) ?? ''),
       }),
     )
 }
 
 interface Content {
+  /** Of the member who sees it. */
+  account: string
   members: string[]
   last: MessageRecord | undefined
   unread: number
   creator: string
 }
 
-function record(place: Place, { members, last, unread, creator }: Content): Answer {
+function record(place: Place, { account, members, last, unread, creator }: Content): Answer {
   const isGroup = place.type === 'group'
   const isCreator = isGroup && place.created_by === place.member_id
   return {
@@ -60,7 +66,7 @@ function record(place: Place, { members, last, unread, creator }: Content): Answ
     content_change_key: contentChangeKey(place),
     message_change_key: messageChangeKey(place),
     ...ownSide(place),
-    ...themeOf(place),
+    ...themeOf(place, account),
   }
 }
 
@@ -80,14 +86,6 @@ export const ownSide = (place: Place): Answer => ({
   member_visibility_hidden_by_me: place.hidden_by_me,
   member_visibility_hidden_from_me: place.hidden_from_me,
   member_visibility_can_write: 1 - place.unwelcome,
-})
-
-export const themeOf = (place: Place): Answer => ({
-  conversation_theme: place.theme,
-  conversation_theme_updated_at: place.theme_updated_at,
-  conversation_theme_known: 1,
-  conversation_theme_denied: 0,
-  theme_library_revision: themeLibraryRevision,
 })
 
 /** Account names by conversation. */

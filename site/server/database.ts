@@ -5,6 +5,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Libsql from 'libsql'
+import { guarded } from './report.ts'
 
 export type Value = string | number | null
 /** Its columns have the types that the tables give them. */
@@ -19,7 +20,10 @@ export interface Database {
   run(sql: string, ...values: Value[]): { id: number; changes: number }
   /** All or nothing. Inside another write it joins that one. */
   write<T>(work: () => T): T
-  /** Runs once the surrounding write is stored, at once outside one; never when the write fails. */
+  /**
+   * Runs once the surrounding write is stored, at once outside one; never when the write fails. Whatever goes wrong here
+   * is only reported: what is stored is stored, and the other steps have to run.
+   */
   afterWrite(step: () => void): void
   close(): void
 }
@@ -73,8 +77,9 @@ export function openDatabase(folder: string): Database {
       return result
     },
     afterWrite(step) {
-      if (waiting) waiting.push(step)
-      else step()
+      const guardedStep = guarded('after a write', step)
+      if (waiting) waiting.push(guardedStep)
+      else guardedStep()
     },
     close: () => file.close(),
   }

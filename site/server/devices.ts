@@ -2,8 +2,12 @@
  * The devices that a member signs in from. The client describes its device in every request; one record for each
  * account and device id keeps that up to date and belongs to the session.
  */
-import type { Value } from './database.ts'
+import { nowSeconds } from './clock.ts'
+import type { Row, Value } from './database.ts'
 import { text } from './fields.ts'
+import { Refusal } from './refusal.ts'
+import { endSessions } from './sessions.ts'
+import { homeCountry } from './towns.ts'
 import type { Answer, Caller, Site } from './subject.ts'
 
 export interface Asker {
@@ -19,7 +23,7 @@ const refreshSeconds = 300
 export function noteDevice({ db }: Pick<Site, 'db'>, caller: Caller, asker: Asker): number {
   const key = text(asker.fields, 'device_id', 200)
   if (!key) return caller.deviceId
-  const now = Math.floor(Date.now() / 1000)
+  const now = nowSeconds()
   const described = describe(asker)
   const known = db.get('SELECT * FROM devices WHERE member_id = ? AND device_key = ?', caller.id, key)
   const changed = Object.entries(described).filter(([column, value]) => value && value !== known?.[column])
@@ -39,6 +43,11 @@ export function noteDevice({ db }: Pick<Site, 'db'>, caller: Caller, asker: Aske
     const columns = changed.map(([column]) => `${column} = ?, `).join('')
     db.run(`UPDATE devices SET ${columns}last_seen = ? WHERE id = ?`, ...changed.map(([, value]) => value), now, id)
   }
+  const { push_token: token } = described
+  // An app has one, whoever is signed in there: the newest to send it gets the pushes.
+  if (token && token !== known?.push_token) {
+    db.run(`UPDATE devices SET push_token = '' WHERE push_token = ? AND id <> ?`, token, id)
+  }
   if (caller.deviceId !== id) db.run('UPDATE sessions SET device_id = ? WHERE id = ?', id, caller.sessionId)
   return id
 }
@@ -48,7 +57,6 @@ function describe({ fields, userAgent, address }: Asker): Record<string, Value> 
   const pushToken = text(fields, 'native_fcm_token', 4096)
   return {
     label: text(fields, 'device_label', 200),
-    platform: text(fields, 'device_platform', 80),
     android_version: text(fields, 'android_version', 40),
     brand: text(fields, 'device_brand', 80),
     model: text(fields, 'device_model', 120),
@@ -73,7 +81,7 @@ const browsers: [name: string, sign: RegExp][] = [
 const browserOf = (userAgent: string): string => browsers.find(([, sign]) => sign.test(userAgent))?.[0] ?? ''
 
 /** The member's devices with a living session, the asking one first. */
-export const devicesOf = ({ db }: Pick<Site, 'db'>, caller: Caller): Answer[] =>
+export const devicesOf = ({ db }: Pick<Site, 'db'>, caller: Pick<Caller, 'id' | 'deviceId'>): Answer[] =>
   db
     .all(
       `SELECT d.*, count(s.id) AS session_count FROM devices d
@@ -88,12 +96,37 @@ export const devicesOf = ({ db }: Pick<Site, 'db'>, caller: Caller): Answer[] =>
       type: device.kind,
       browser: device.browser,
       label: device.label,
-      details: [device.brand, device.model].filter(Boolean).join(' '),
+      details: detailsOf(device),
       device_model: device.model,
       ip: device.ip,
       city: device.place,
+      country: device.country,
+      foreign: device.country && device.country !== homeCountry ? 1 : 0,
+      // A device tells where it is, or nobody knows: nothing is guessed from its address.
+      geo_exact: 1,
       session_count: device.session_count,
       active: 1,
       first_seen: device.first_seen,
       last_seen: device.last_seen,
     }))
+
+/** Ends all sessions of a member's device, and what it is told by push. */
+export function endDevice(site: Site, memberId: number, deviceId: number): void {
+  const { db, presence } = site
+  const device = db.get('SELECT id FROM devices WHERE id = ? AND member_id = ?', deviceId, memberId)
+  if (!device) throw new Refusal('not_found')
+  const sessions = db.all(`SELECT id FROM sessions WHERE device_id = ? AND ended = ''`, deviceId).map(({ id }) => id)
+  db.write(() => {
+    db.run(`UPDATE devices SET push_token = '' WHERE id = ?`, deviceId)
+    db.run('DELETE FROM push_subscriptions WHERE session_id IN (SELECT id FROM sessions WHERE device_id = ?)', deviceId)
+    endSessions(site, sessions, 'session_revoked')
+  })
+  for (const id of sessions) presence.left(memberId, String(id), 0)
+}
+
+/** "Samsung SM-A546B · Android 14"; some models have their maker's name in them. */
+function detailsOf({ brand, model, android_version: version }: Row): string {
+  const isNamed = brand.split(' ').some((word: string) => word && model.includes(word))
+  const name = isNamed ? model : `${brand} ${model}`.trim()
+  return [name, version && `Android ${version}`].filter(Boolean).join(' · ')
+}

@@ -50,24 +50,41 @@ export async function fetchForeign(address: string, types: string[], signal: Abo
 }
 
 async function ask(url: URL, signal: AbortSignal): Promise<http.IncomingMessage> {
+  const createConnection = await connectorTo(url)
+  const headers = { 'User-Agent': 'Mozilla/5.0 (compatible; LinkPreview/1.0)', 'Accept-Encoding': 'identity' }
+  return new Promise((resolve, reject) => {
+    const { get } = url.protocol === 'https:' ? https : http
+    get(url, { createConnection, headers, signal }, resolve).on('error', reject)
+  })
+}
+
+/** For a request to a public address; `NothingThere` for any other. */
+export async function connectorTo(url: URL): Promise<() => net.Socket> {
   if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new NothingThere()
   const isSecure = url.protocol === 'https:'
   const name = url.hostname.replace(/^\[|\]$/g, '')
   const host = await publicAddressOf(name)
   const port = Number(url.port) || (isSecure ? 443 : 80)
-  const createConnection = () =>
+  return () =>
     isSecure ? tls.connect({ host, port, servername: net.isIP(name) ? '' : name }) : net.connect({ host, port })
-  const headers = { 'User-Agent': 'Mozilla/5.0 (compatible; LinkPreview/1.0)', 'Accept-Encoding': 'identity' }
-  return new Promise((resolve, reject) => {
-    ;(isSecure ? https : http).get(url, { createConnection, headers, signal }, resolve).on('error', reject)
-  })
 }
 
 async function publicAddressOf(name: string): Promise<string> {
-  const found = net.isIP(name) ? [{ address: name }] : await dns.lookup(name, { all: true, order: 'ipv4first' })
-  const address = found.map(({ address }) => address).find(isPublicAddress)
+  const address = (net.isIP(name) ? [name] : await addressesOf(name)).find(isPublicAddress)
   if (!address) throw new NothingThere()
   return address
+}
+
+/** The system's own look-up does two at a time: links to names that nobody answers for would hold up all pushes. */
+async function addressesOf(name: string): Promise<string[]> {
+  // A new one knows which servers the network has now.
+  const resolver = new dns.Resolver({ timeout: 1500, tries: 2 })
+  try {
+    return await resolver.resolve4(name)
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code !== dns.NODATA) throw failure
+    return resolver.resolve6(name)
+  }
 }
 
 async function read(answer: http.IncomingMessage): Promise<Buffer> {

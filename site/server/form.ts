@@ -24,9 +24,14 @@ export interface Form {
 export async function readText(body: Readable): Promise<string> {
   const chunks: Buffer[] = []
   let bytes = 0
-  for await (const chunk of body) {
-    bytes += chunk.length
-    if (bytes <= longestTextBytes) chunks.push(chunk)
+  try {
+    for await (const chunk of body) {
+      bytes += chunk.length
+      if (bytes <= longestTextBytes) chunks.push(chunk)
+    }
+  } catch {
+    // It broke off: no failure of ours.
+    throw new Refusal('bad_request')
   }
   if (bytes > longestTextBytes) throw new Refusal('too_big')
   return Buffer.concat(chunks).toString('utf8')

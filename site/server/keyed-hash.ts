@@ -8,7 +8,7 @@ export type KeyedHash = (purpose: string, ...parts: (string | number)[]) => stri
 
 export function openKeyedHash(dataFolder: string): KeyedHash {
   const file = join(dataFolder, 'secret.key')
-  if (!existsSync(file)) writeFileSync(file, randomBytes(32), { mode: 0o600 })
+  if (!existsSync(file)) writeFileSync(file, randomBytes(32), { mode: 0o600, flush: true })
   const secret = readFileSync(file)
   return (...parts) => createHmac('sha256', secret).update(JSON.stringify(parts)).digest('base64url')
 }

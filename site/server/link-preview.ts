@@ -68,7 +68,7 @@ async function keepPicture({ settings }: Site, { bytes, isWhole }: ForeignFile):
   if (!isWhole || !type || !plainPictures.includes(type)) return ''
   const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 40)}.${type.extension}`
   const written = join(settings.temporaryFolder, randomUUID())
-  await writeFile(written, bytes, { mode: 0o600 })
+  await writeFile(written, bytes, { mode: 0o600, flush: true })
   await rename(written, join(settings.previewFolder, name))
   return pictureAddress + name
 }

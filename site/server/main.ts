@@ -7,8 +7,9 @@ import { openCommunity } from './demo/community.ts'
 import { startCompany } from './demo/company.ts'
 import { createHub } from './hub.ts'
 import { openKeyedHash } from './keyed-hash.ts'
-import { ensureMembers } from './members.ts'
+import { ensureMembers, nameOwner } from './members.ts'
 import { createPresence } from './presence.ts'
+import { createPushNews } from './push.ts'
 import { readSettings, WrongSetting, type Settings } from './settings.ts'
 import type { Site } from './subject.ts'
 import { subjects } from './subjects.ts'
@@ -30,21 +31,24 @@ async function main(): Promise<void> {
 }
 
 function openSite(settings: Settings): Site {
+  nameOwner(settings.owner)
   const db = openDatabase(settings.dataFolder)
   migrate(db, subjects)
   // Files of requests that a crash cut off.
   rmSync(settings.temporaryFolder, { recursive: true, force: true })
-  const { uploadFolder, thumbFolder, previewFolder, avatarFolder, temporaryFolder } = settings
-  for (const folder of [uploadFolder, thumbFolder, previewFolder, avatarFolder, temporaryFolder]) {
+  const { uploadFolder, thumbFolder, previewFolder, avatarFolder, stickerFolder, temporaryFolder } = settings
+  for (const folder of [uploadFolder, thumbFolder, previewFolder, avatarFolder, stickerFolder, temporaryFolder]) {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
   }
   const hub = createHub(db)
+  const presence = createPresence(db, hub)
   return {
     settings,
     db,
     hub,
-    presence: createPresence(db, hub),
+    presence,
     typing: createTyping(db, hub),
+    push: createPushNews(db, presence, settings.dataFolder),
     keyedHash: openKeyedHash(settings.dataFolder),
   }
 }

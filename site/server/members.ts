@@ -1,7 +1,9 @@
 /** Accounts: making them, befriending them, and the list of everybody by which ids become names. */
+import { nowSeconds } from './clock.ts'
 import type { Database } from './database.ts'
 import { hashPassword } from './passwords.ts'
 import { WrongSetting } from './settings.ts'
+import type { Site } from './subject.ts'
 
 export interface Member {
   id: number
@@ -25,6 +27,12 @@ export function allMembers(db: Database): Member[] {
   return JSON.parse(row?.list ?? '[]')
 }
 
+const hungarian = new Intl.Collator('hu')
+
+/** The order of lists that members read. */
+export const byShownName = (a: { display_name: string }, b: { display_name: string }): number =>
+  hungarian.compare(a.display_name, b.display_name)
+
 /** Account names by id. */
 export function memberNames(db: Database): Map<number, string> {
   return new Map(JSON.parse(db.get('SELECT json_group_array(json_array(id, name)) AS list FROM members')?.list ?? '[]'))
@@ -32,17 +40,21 @@ export function memberNames(db: Database): Map<number, string> {
 
 /** Ids of those whom this member does not meet: they hide from the member, or one of the two has blocked the other. */
 export const unseenBy = (db: Database, memberId: number): Set<number> =>
+  withBlocks(db, memberId, 'SELECT member_id FROM member_limits WHERE peer_id = ?1 AND NOT can_view')
+
+/** Ids of those who do not meet this member. */
+export const blindTo = (db: Database, memberId: number): Set<number> =>
+  withBlocks(db, memberId, 'SELECT peer_id FROM member_limits WHERE member_id = ?1 AND NOT can_view')
+
+const withBlocks = (db: Database, memberId: number, hidden: string): Set<number> =>
   new Set(
     db
       .all(
-        `SELECT peer_id AS id FROM friendships WHERE member_id = ? AND status = 'blocked'
-         UNION SELECT member_id FROM friendships WHERE peer_id = ? AND status = 'blocked'
-         UNION SELECT member_id FROM member_limits WHERE peer_id = ? AND NOT can_view`,
-        memberId,
-        memberId,
+        `SELECT peer_id AS id FROM friendships WHERE member_id = ?1 AND status = 'blocked'
+         UNION SELECT member_id FROM friendships WHERE peer_id = ?1 AND status = 'blocked' UNION ${hidden}`,
         memberId,
       )
-      .map((row) => row.id),
+      .map(({ id }) => id),
   )
 
 /** Those from whom this member hides, in the order in which they did. */
@@ -60,6 +72,28 @@ export const nameKey = (name: string): string => name.trim().normalize('NFC').to
 export const memberIdByName = (db: Database, name: string): number =>
   db.get('SELECT id FROM members WHERE name_key = ?', nameKey(name))?.id ?? 0
 
+type OwnSetting =
+  | 'font_size'
+  | 'availability_hidden'
+  | 'incoming_calls'
+  | 'push_mute_until'
+  | 'web_notify_mute_until'
+  | 'quick_gift'
+  | 'show_self'
+
+/** Changes one of the member's own settings and lets their devices know. */
+export function setOwn(
+  { db, hub }: Pick<Site, 'db' | 'hub'>,
+  memberId: number,
+  column: OwnSetting,
+  value: number,
+): void {
+  db.write(() => {
+    db.run(`UPDATE members SET ${column} = ? WHERE id = ?`, value, memberId)
+    hub.announce({ kind: 'state' }, [memberId])
+  })
+}
+
 export interface NewMember {
   name: string
   /** Made by `hashPassword`. */
@@ -70,9 +104,24 @@ export interface NewMember {
 /** Names under which the site itself speaks. */
 const reserved = /^(pelorix|weboldal|weboldal értesítések|system:.*)$/i
 
+let ownerKey = ''
+
+/** Told once, when the site opens. */
+export function nameOwner(name: string): void {
+  ownerKey = nameKey(name)
+}
+
+/** Who runs the site: the one that may ban members and decide who sends which gifts. */
+export const isOwner = (name: string): boolean => nameKey(name) === ownerKey
+
+/** 0 while there is no such account. */
+export const ownerId = (db: Database): number => memberIdByName(db, ownerKey)
+
+export const isReservedName = (name: string): boolean => reserved.test(name)
+
 /** Answers the new member's id. */
 export function createMember(db: Database, { name, passwordHash, avatar = '' }: NewMember): number {
-  if (reserved.test(name)) throw new WrongSetting(`"${name}" nem lehet tag neve`)
+  if (isReservedName(name)) throw new WrongSetting(`"${name}" nem lehet tag neve`)
   return db.run(
     'INSERT INTO members (name, name_key, password, display_name, avatar, created_at) VALUES (?, ?, ?, ?, ?, ?)',
     name,
@@ -80,7 +129,7 @@ export function createMember(db: Database, { name, passwordHash, avatar = '' }: 
     passwordHash,
     name,
     avatar,
-    Math.floor(Date.now() / 1000),
+    nowSeconds(),
   ).id
 }
 

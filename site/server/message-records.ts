@@ -12,6 +12,8 @@ export interface MessageRecord extends Answer {
 }
 
 export const uploadAddress = '/chat/pelorix_db/uploads/'
+/** A film's still has the film's whole name and ".jpg". */
+export const stillAddress = '/chat/pelorix_db/video_thumbs/'
 
 export const fileAddress = (storedName: string): string => (storedName ? uploadAddress + storedName : '')
 
@@ -77,7 +79,7 @@ export const seenOf = (db: Database, messageIds: number[], names = memberNames(d
     `SELECT json_array(r.message_id, r.member_id, r.at) AS entry FROM reads r JOIN messages m ON m.id = r.message_id
      WHERE r.message_id ${among} AND r.shown = 1 AND r.member_id <> m.sender_id ORDER BY r.at, r.member_id`,
     messageIds,
-    (memberId, at) => ({ name: names.get(memberId) ?? '', at: Number(at) }),
+    (memberId, at) => ({ name: names.get(memberId) ?? '', at: Math.floor(Number(at)) }),
   )
 
 /** By message, whose devices have got it. */

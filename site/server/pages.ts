@@ -8,12 +8,14 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { entryPath } from '../../src/core/loaders/packaged-files.ts'
 import { loginPage } from '../page/login.ts'
 import { chatPage } from '../page/shell.ts'
+import { themeAlbumsPage } from '../page/theme-albums.ts'
 import { phonePage } from '../phone/page.ts'
 import { asksForAction, isFromOurPages, type Api } from './api.ts'
 import { createLogin } from './login.ts'
+import { isOwner } from './members.ts'
 import { realtimePath } from './realtime.ts'
 import { sendText } from './send-text.ts'
-import { callerOf, endSessions, sessionCookie, sessionDays } from './sessions.ts'
+import { callerOf, endSessions, inheritPushes, sessionCookie, sessionDays } from './sessions.ts'
 import { Refusal } from './refusal.ts'
 import type { Caller, Site } from './subject.ts'
 import { photoOutboxScope } from './subjects/sending.ts'
@@ -26,6 +28,8 @@ const phoneCookie = 'pelorix_phone'
 
 /** Whoever comes by one of these gets the login page, signed in or not: the client sends there when it gave up. */
 const loginMarks = ['force_login', 'logout', 'profile_deleted']
+
+const sessionOver = 'A munkamenet lejárt. Jelentkezz be újra.'
 
 /** What the address held only for the way to the login. */
 const passingMarks = [...loginMarks, 'session_expired', 'auth_transition', '_']
@@ -45,11 +49,15 @@ export function installPages(app: FastifyInstance, site: Site, api: Api): void {
   app.get('/chat/', (request, reply) => {
     if (asksForAction(request)) return api.answer(request, reply)
     const asked = parameters(request)
-    const part = appParts[asked.get('pwa') ?? '']
+    const part = appParts.get(asked.get('pwa') ?? '')
     if (part) return part(site, reply)
     if (asked.has('app')) return switchPhone(request, reply)
     const caller = loginMarks.some((mark) => asked.has(mark)) ? null : signedIn(site, request)
-    return caller ? sendChat(site, request, reply, caller) : sendLogin(site, reply, {})
+    if (caller && asked.has('theme_admin') && isOwner(caller.name)) {
+      return sendPage(reply, themeAlbumsPage(site.settings.release))
+    }
+    if (caller) return sendChat(site, request, reply, caller)
+    return sendLogin(site, reply, { message: asked.has('session_expired') ? whyOver(site, request) : '' })
   })
 
   app.post('/', (request, reply) => api.answer(request, reply))
@@ -58,11 +66,16 @@ export function installPages(app: FastifyInstance, site: Site, api: Api): void {
     if (!isFromOurPages(request)) throw new Refusal('forbidden')
     const form = new URLSearchParams(typeof request.body === 'string' ? request.body : '')
     const name = form.get('name') ?? ''
-    const result = await login.try(name, form.get('password') ?? '', request.ip)
-    if ('message' in result) return sendLogin(site, reply.code(result.pauseSeconds ? 429 : 401), { name, ...result })
+    const ownPassword = form.get('new_password') ?? ''
+    const result = await login.try(name, form.get('password') ?? '', request.ip, ownPassword)
+    if ('message' in result) {
+      const status = result.code ? 200 : result.pauseSeconds ? 429 : 401
+      return sendLogin(site, reply.code(status), { name, ...result })
+    }
 
     const previous = signedIn(site, request)
     if (previous) endSessions(site, [previous.sessionId], 'session_expired')
+    inheritPushes(site, request.cookies[sessionCookie], result.token)
     reply.setCookie(sessionCookie, result.token, cookieRules(request))
     const asked = parameters(request)
     for (const mark of passingMarks) asked.delete(mark)
@@ -74,11 +87,22 @@ export function installPages(app: FastifyInstance, site: Site, api: Api): void {
 
 function signedIn(site: Site, request: FastifyRequest): Caller | null {
   try {
-    return callerOf(site, request.cookies[sessionCookie])
+    return callerOf(site, request)
   } catch (failure) {
     if (failure instanceof Refusal) return null
     throw failure
   }
+}
+
+/** The chat has just said so too, but left within the same second. */
+function whyOver(site: Site, request: FastifyRequest): string {
+  try {
+    callerOf(site, request)
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure
+    if (failure.fields.message) return String(failure.fields.message)
+  }
+  return sessionOver
 }
 
 function sendChat(site: Site, request: FastifyRequest, reply: FastifyReply, caller: Caller): Promise<FastifyReply> {
@@ -91,6 +115,7 @@ function sendChat(site: Site, request: FastifyRequest, reply: FastifyReply, call
     android: simulatedPhone || String(request.headers['user-agent']).includes('PelorixNative/'),
     simulatedPhone,
     photoOutboxScope: photoOutboxScope(site, caller.id),
+    vapidPublicKey: site.push.publicKey,
     site: about,
   })
   // The cookie lives on with every visit. The worker keeps only pages with this mark for a start without a network.
@@ -144,18 +169,24 @@ function switchPhone(request: FastifyRequest, reply: FastifyReply): FastifyReply
 }
 
 /** What `?pwa=` names. Any other value, such as the start of the installed app, means the page. */
-const appParts: Record<string, (site: Site, reply: FastifyReply) => FastifyReply> = {
-  release: sendRelease,
-  manifest: (_, reply) =>
-    reply.type('application/manifest+json').header('Cache-Control', 'no-cache').send(JSON.stringify(manifest)),
-  sw: ({ settings }, reply) =>
-    reply
-      .headers({ 'Cache-Control': 'no-cache', 'Service-Worker-Allowed': '/chat/' })
-      .sendFile('worker.js', settings.buildFolder, { cacheControl: false }),
-  icon180: icon('icon-180.png'),
-  icon192: icon('icon-192.png'),
-  icon512: icon('icon-512.png'),
-}
+const appParts = new Map<string, (site: Site, reply: FastifyReply) => FastifyReply>([
+  ['release', sendRelease],
+  [
+    'manifest',
+    (_, reply) =>
+      reply.type('application/manifest+json').header('Cache-Control', 'no-cache').send(JSON.stringify(manifest)),
+  ],
+  [
+    'sw',
+    ({ settings }, reply) =>
+      reply
+        .headers({ 'Cache-Control': 'no-cache', 'Service-Worker-Allowed': '/chat/' })
+        .sendFile('worker.js', settings.buildFolder, { cacheControl: false }),
+  ],
+  ['icon180', icon('icon-180.png')],
+  ['icon192', icon('icon-192.png')],
+  ['icon512', icon('icon-512.png')],
+])
 
 function sendRelease({ settings }: Site, reply: FastifyReply): FastifyReply {
   return reply.type('text/plain; charset=utf-8').header('Cache-Control', 'no-store').send(settings.release)

@@ -2,20 +2,24 @@
  * Who is there. A member is present while one of their devices has the chat on screen and says so at least every 65
  * seconds; a device that leaves properly ends that at once. What others were last seen at outlives the server.
  */
+import { nowSeconds } from './clock.ts'
 import type { Database } from './database.ts'
 import type { Hub } from './hub.ts'
+import { blindTo } from './members.ts'
 import { guarded } from './report.ts'
 
 export interface Presence {
   /** A device has the chat on screen. `sentAtMs` is its own clock, 0 when it gave none. */
-  seen(memberId: number, device: string, sentAtMs: number): void
+  seen(memberId: number, device: string, sentAtMs: number, conversationId?: number): void
   /** A device no longer shows the chat; reports that it sent earlier and that arrive later count for nothing. */
   left(memberId: number, device: string, sentAtMs: number): void
   isPresent(memberId: number): boolean
+  /** The member's devices that have this conversation on screen. */
+  showing(memberId: number, conversationId: number): Set<string>
   /** Last activity of whoever was here since the server started, by member id. The table has the others'. */
   lastSeen(memberId: number): number | undefined
-  /** The overview looks different to others: somebody came, went, or hides now. */
-  changed(): void
+  /** The member looks different to others: they have hidden themselves, or show themselves again. */
+  changed(memberId: number): void
   /** Writes down when everybody was last seen. */
   stop(): void
 }
@@ -25,17 +29,19 @@ interface Device {
   seenAt: number
   /** When it left, by its own clock. */
   leftAtMs: number
+  /** The conversation that it said it shows, 0 for the list. */
+  conversationId: number
   /** When anything came from it, in Unix seconds. */
   heardAt: number
 }
 
 const presentSeconds = 65
+/** A page that has died must not keep news from its member for long: a living one speaks at least every 15 seconds. */
+const showingSeconds = 30
 const sweepMs = 5000
 const storeEverySweeps = 12
 /** Coming and going is told at most this often. */
 const announceEveryMs = 5000
-
-const nowSeconds = () => Math.floor(Date.now() / 1000)
 
 export function createPresence(db: Database, hub: Hub): Presence {
   const devices = new Map<number, Map<string, Device>>()
@@ -43,23 +49,30 @@ export function createPresence(db: Database, hub: Hub): Presence {
   const lastSeen = new Map<number, number>()
   const unstored = new Set<number>()
   let announcing: NodeJS.Timeout | undefined
-  let announceAgain = false
+  /** Members of whom the others have not heard yet. */
+  const untold = new Set<number>()
   let sweeps = 0
 
-  function announce(): void {
-    if (announcing) {
-      announceAgain = true
-      return
+  function announce(memberId: number): void {
+    untold.add(memberId)
+    if (!announcing) tellOthers()
+  }
+
+  /** Whoever does not meet a member must not learn either that somebody came whom they can't see. */
+  function tellOthers(): void {
+    const listening = new Set([...hub.connections()].map(({ memberId }) => memberId))
+    const receivers = new Set<number>()
+    for (const id of untold) {
+      const blind = blindTo(db, id)
+      for (const listener of listening) if (!blind.has(listener)) receivers.add(listener)
     }
-    hub.announce(
-      { kind: 'presence' },
-      [...hub.connections()].map(({ memberId }) => memberId),
-    )
-    announceAgain = false
-    announcing = setTimeout(() => {
+    untold.clear()
+    hub.announce({ kind: 'presence' }, receivers)
+    const next = guarded('presence', () => {
       announcing = undefined
-      if (announceAgain) announce()
-    }, announceEveryMs).unref()
+      if (untold.size) tellOthers()
+    })
+    announcing = setTimeout(next, announceEveryMs).unref()
   }
 
   /** Looks at a member's devices anew; tells the others when the member came or went. */
@@ -69,7 +82,7 @@ export function createPresence(db: Database, hub: Hub): Presence {
     if (isHere === present.has(memberId)) return
     if (isHere) present.add(memberId)
     else present.delete(memberId)
-    if (!db.get('SELECT 1 FROM members WHERE id = ? AND availability_hidden = 1', memberId)) announce()
+    if (!db.get('SELECT 1 FROM members WHERE id = ? AND availability_hidden = 1', memberId)) announce(memberId)
   }
 
   function sweep(): void {
@@ -95,16 +108,17 @@ export function createPresence(db: Database, hub: Hub): Presence {
   function deviceOf(memberId: number, key: string): Device {
     const ofMember = devices.get(memberId) ?? new Map<string, Device>()
     devices.set(memberId, ofMember)
-    const device = ofMember.get(key) ?? { seenAt: 0, leftAtMs: 0, heardAt: 0 }
+    const device = ofMember.get(key) ?? { seenAt: 0, leftAtMs: 0, conversationId: 0, heardAt: 0 }
     ofMember.set(key, device)
     device.heardAt = nowSeconds()
     return device
   }
 
   return {
-    seen(memberId, key, sentAtMs) {
+    seen(memberId, key, sentAtMs, conversationId) {
       const device = deviceOf(memberId, key)
       if (sentAtMs && sentAtMs <= device.leftAtMs) return
+      device.conversationId = conversationId ?? device.conversationId
       device.seenAt = nowSeconds()
       lastSeen.set(memberId, device.seenAt)
       unstored.add(memberId)
@@ -117,6 +131,13 @@ export function createPresence(db: Database, hub: Hub): Presence {
       judge(memberId)
     },
     isPresent: (memberId) => present.has(memberId),
+    showing(memberId, wanted) {
+      const limit = nowSeconds() - showingSeconds
+      const showing = [...(devices.get(memberId) ?? [])].filter(
+        ([, { conversationId, seenAt }]) => conversationId === wanted && seenAt >= limit,
+      )
+      return new Set(showing.map(([key]) => key))
+    },
     lastSeen: (memberId) => lastSeen.get(memberId),
     changed: announce,
     stop() {

@@ -1,7 +1,8 @@
 /**
  * What a member has read. One opening of a conversation asks several times within seconds, and each answer has to tell
  * what was unread when the member came: so messages count as "unread lately" for a moment after they were read, as long
- * as the member stays. `openedAt` is when they came, in Unix seconds.
+ * as the member stays. `openedAt` is when they came, in Unix seconds. Both times have fractions, since a member may
+ * come again within the second.
  */
 import { memberIdsOf, statusChanged, type Place } from './conversation-access.ts'
 import type { Database } from './database.ts'
@@ -9,7 +10,7 @@ import type { Caller, Site } from './subject.ts'
 
 const latelySeconds = 15
 
-const nowSeconds = () => Math.floor(Date.now() / 1000)
+const nowSeconds = () => Date.now() / 1000
 
 const latelySince = (openedAt: number): number => Math.max(openedAt, nowSeconds() - latelySeconds)
 

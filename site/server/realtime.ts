@@ -8,7 +8,7 @@ import { isFromOurPages } from './api.ts'
 import { conversationOfToken } from './channels.ts'
 import { memberIdsOf } from './conversation-access.ts'
 import type { Connection, EventKind } from './hub.ts'
-import { callerOf, sessionCookie } from './sessions.ts'
+import { callerOf } from './sessions.ts'
 import { Refusal } from './refusal.ts'
 import type { Site } from './subject.ts'
 
@@ -44,7 +44,7 @@ export function installRealtime(app: FastifyInstance, site: Site): void {
     url: realtimePath,
     preValidation(request, _, done) {
       if (!isFromOurPages(request)) throw new Refusal('forbidden')
-      callerOf(site, request.cookies[sessionCookie])
+      callerOf(site, request)
       done()
     },
     handler: (_, reply) => reply.callNotFound(),
@@ -53,7 +53,7 @@ export function installRealtime(app: FastifyInstance, site: Site): void {
 }
 
 function open(site: Site, subscriptions: Subscriptions, socket: WebSocket, request: FastifyRequest): void {
-  const caller = callerOf(site, request.cookies[sessionCookie])
+  const caller = callerOf(site, request)
   const connection: Connection = {
     memberId: caller.id,
     sessionId: caller.sessionId,

@@ -14,12 +14,20 @@ export interface Settings {
   /** Pictures of link previews. */
   previewFolder: string
   avatarFolder: string
+  /** The stickers that members have saved. */
+  stickerFolder: string
   /** Files of running requests. It lies beside the others, so that keeping one is a mere renaming. */
   temporaryFolder: string
   /** Accounts made at start when they are missing, all friends of one another. */
   members: { name: string; password: string }[]
+  /** The account that runs the site. */
+  owner: string
+  /** Takes mail for members as `sendmail` does; empty without one. */
+  mailProgram: string
   /** An empty data folder starts with a community to look at. */
   demo: boolean
+  /** The site's own OAuth client, with which members link their calendars; empty without one. */
+  google: { id: string; secret: string }
   /** Where the build put the files that the site serves. */
   buildFolder: string
   /** Names the client files that this server delivers. */
@@ -41,9 +49,13 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
     thumbFolder: join(dataFolder, 'video_thumbs'),
     previewFolder: join(dataFolder, 'link_previews'),
     avatarFolder: join(dataFolder, 'avatars'),
+    stickerFolder: join(dataFolder, 'stickers'),
     temporaryFolder: join(dataFolder, 'temporary'),
     members: readMembers(env.CHAT_MEMBERS || ''),
+    owner: env.CHAT_OWNER || 'Halvo',
+    mailProgram: env.CHAT_MAIL || '',
     demo: env.CHAT_DEMO !== '0',
+    google: { id: env.CHAT_GOOGLE_ID || '', secret: env.CHAT_GOOGLE_SECRET || '' },
     buildFolder,
     release: existsSync(releaseFile) ? readFileSync(releaseFile, 'utf8').trim() : 'chat-web-000000000000',
   }

@@ -3,6 +3,7 @@
  * the time, so a few bytes must do while nothing has changed.
  */
 import { createHash } from 'node:crypto'
+import { nowSeconds } from './clock.ts'
 import { text } from './fields.ts'
 import type { Answer, Request, Site, Subject } from './subject.ts'
 
@@ -14,7 +15,7 @@ export function stateSubject(subjects: Subject[]): Subject {
   function answerState(site: Site, { caller, fields }: Request): Answer {
     const held = text(fields, 'state_fingerprint')
     const state_probe = `${site.hub.version(caller.id)}.${caller.sessionId}`
-    const server = Math.floor(Date.now() / 1000)
+    const server = nowSeconds()
     if (held && text(fields, 'state_probe') === state_probe) {
       return { unchanged: 1, state_fingerprint: held, state_probe, server }
     }

@@ -49,7 +49,9 @@ export function installStaticFiles(app: FastifyInstance, settings: Settings): vo
     const { '*': name } = request.params as { '*': string }
     const { v } = request.query as { v?: unknown }
     reply.header('X-Content-Type-Options', 'nosniff')
-    reply.header('Cache-Control', v === settings.release ? forEver : revalidated)
+    // Gifts have versions of their own.
+    const isLasting = v === settings.release || (v && name.startsWith('gifts/'))
+    reply.header('Cache-Control', isLasting ? forEver : revalidated)
     const type = textTypes[name.slice(name.lastIndexOf('.') + 1)]
     const path = normalize(join(assets, name))
     if (!type || !path.startsWith(assets + sep)) return reply.sendFile(name, assets, { cacheControl: false })

@@ -2,6 +2,7 @@
  * Puts one message into a conversation: whoever may not write there has been refused before. The message, its unread
  * marks and the new revision are stored together, then everybody's devices are told.
  */
+import { nowSeconds } from './clock.ts'
 import { contentChanged, memberIdsOf } from './conversation-access.ts'
 import type { Row } from './database.ts'
 import { noteLink } from './message-links.ts'
@@ -26,7 +27,8 @@ export interface MessageDraft {
 }
 
 /** Answers the new row. */
-export function storeMessage({ db, hub, typing }: Pick<Site, 'db' | 'hub' | 'typing'>, draft: MessageDraft): Row {
+export function storeMessage(site: Pick<Site, 'db' | 'hub' | 'typing' | 'push'>, draft: MessageDraft): Row {
+  const { db, hub, typing, push } = site
   return db.write(() => {
     const { conversationId, senderId } = draft
     const { id } = db.run(
@@ -36,7 +38,7 @@ export function storeMessage({ db, hub, typing }: Pick<Site, 'db' | 'hub' | 'typ
       conversationId,
       senderId,
       draft.body ?? '',
-      draft.createdAt ?? Math.floor(Date.now() / 1000),
+      draft.createdAt ?? nowSeconds(),
       draft.replyTo ?? 0,
       draft.file ?? '',
       draft.fileName ?? '',
@@ -56,8 +58,9 @@ export function storeMessage({ db, hub, typing }: Pick<Site, 'db' | 'hub' | 'typ
     )
     noteLink(db, id, conversationId, draft.body ?? '')
     contentChanged({ db }, conversationId, { appended: true })
-    typing.sent(conversationId, senderId)
+    typing.set(conversationId, senderId, false)
     hub.announce({ kind: 'message', cid: conversationId, mid: id }, memberIdsOf(db, conversationId))
+    push.message(conversationId, id)
     const row = db.get('SELECT * FROM messages WHERE id = ?', id)
     if (!row) throw new Error('The stored message is not there')
     return row

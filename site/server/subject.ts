@@ -6,6 +6,7 @@ import type { Database, Row } from './database.ts'
 import type { Hub } from './hub.ts'
 import type { KeyedHash } from './keyed-hash.ts'
 import type { Presence } from './presence.ts'
+import type { PushNews } from './push.ts'
 import type { Settings } from './settings.ts'
 import type { Typing } from './typing.ts'
 
@@ -16,6 +17,8 @@ export interface Site {
   hub: Hub
   presence: Presence
   typing: Typing
+  /** Tells members whose chat is closed. */
+  push: PushNews
   /** Makes tokens that only this installation can make. */
   keyedHash: KeyedHash
 }

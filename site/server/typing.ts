@@ -6,8 +6,6 @@ import { guarded } from './report.ts'
 
 export interface Typing {
   set(conversationId: number, memberId: number, on: boolean): void
-  /** Their message is there: it says more than the end of the typing. */
-  sent(conversationId: number, memberId: number): void
   /** Who writes now: conversation and member, in pairs. */
   now(): [conversationId: number, memberId: number][]
 }
@@ -44,7 +42,6 @@ export function createTyping(db: Database, hub: Hub): Typing {
 
   return {
     set,
-    sent: stop,
     now: () => [...writers].flatMap(([id, here]) => [...here.keys()].map((member): [number, number] => [id, member])),
   }
 }

@@ -15,6 +15,8 @@ interface Push {
   icon: string
   url: string
   unread: number
+  /** Of a reminder or an alarm, which belong to no conversation. */
+  tag: string
   /** For the call module; its fields ride along when the notification is opened. */
   call: Record<string, unknown>
 }
@@ -30,6 +32,7 @@ function readPush(value: unknown): Push {
     icon: trimmed(record.icon) || '/chat/?pwa=icon192',
     url: trimmed(record.url),
     unread: num(record.unread),
+    tag: trimmed(record.tag),
     call: isRecord(record.call) ? record.call : {},
   }
 }
@@ -47,7 +50,8 @@ async function showPush(push: Push): Promise<void> {
   await setBadge(push.unread)
 }
 
-const showMessage = (push: Push): Promise<void> => show(push, `kvd-c-${push.conversation_id}`)
+const showMessage = (push: Push): Promise<void> =>
+  push.tag ? show(push, push.tag, { requireInteraction: true }) : show(push, `kvd-c-${push.conversation_id}`)
 
 const showCall = (push: Push): Promise<void> =>
   show(push, `kvd-call-${trimmed(push.call.call_id) || push.conversation_id}`, { requireInteraction: true })
@@ -72,6 +76,8 @@ async function show(push: Push, tag: string, more: NotificationOptions = {}): Pr
 const reportLife = 45_000
 
 async function isOnScreen(conversation: number): Promise<boolean> {
+  // A push about none, such as the first one after subscribing, is on no screen.
+  if (!conversation) return false
   const { windows } = await memory()
   return (await siteWindows()).some(({ id, visibilityState }) => {
     const shown = windows[id]
@@ -99,6 +105,9 @@ export async function setBadge(unread: number): Promise<void> {
 export async function openNotification(notification: Notification): Promise<void> {
   notification.close()
   const data = isRecord(notification.data) ? notification.data : {}
+  // Whoever hears of an alarm needs the map, not the chat.
+  const url = trimmed(data.url)
+  if (data.kind === 'sos' && url.startsWith('https:')) return void (await worker.clients.openWindow(url))
   const window = await chatWindow()
   if (!window) {
     await worker.clients.openWindow(addressFor(data))

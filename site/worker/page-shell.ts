@@ -3,6 +3,7 @@
  * files that it names, replaced by every newer one, and gone as soon as nobody is signed in.
  */
 import { guardAsync } from '../../src/core/guard.ts'
+import { sessionSteps } from '../../src/core/session-steps.ts'
 import { turns } from '../../src/core/turns.ts'
 import { inOrder } from './in-order.ts'
 import { dropOldReleases, isSign, keepFiles, releaseCacheOf } from './releases.ts'
@@ -13,17 +14,6 @@ const signedInMark = 'X-KVD-Signed-In'
 
 /** Longer than this, in ms, nobody looks at an empty page while a copy lies on the device. */
 const networkPatience = 4000
-
-/** Steps of signing in and out: they must reach the server, and what it answers is nobody's chat. */
-const sessionSteps = [
-  'logout',
-  'profile_deleted',
-  'force_login',
-  'session_expired',
-  'login_handoff',
-  'login_device_finished',
-  'auth_transition',
-]
 
 /** The client finds the copy by this part of its address when it signs the member out. */
 const shellAddress = (): string => new URL('kvd-pelorix-last-shell-chat', home()).href

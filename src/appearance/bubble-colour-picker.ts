@@ -42,13 +42,10 @@ export function kvdQxRenderBubbleColorPicker(): void {
   )
   const wheel = $('kvdPelorixBubbleRgbWheel')!
   wireWheel(wheel)
-  // The wheel gets its size when the dialog opens; the colour may have changed on another device since.
-  new ResizeObserver(() => showOnWheel(ownColour())).observe(wheel)
   grid.querySelector('.kvdPelorixBubbleRgbSwatches')!.addEventListener('click', pickSwatch)
-  kvdQxRgbPickerPreview(ownColour(), false)
+  // The wheel gets its size when the dialog opens; the colour may have changed on another device since.
+  new ResizeObserver(() => showOnWheel(kvdQxBubbleKeyToHex(kvdQxGetBubbleColorKey()))).observe(wheel)
 }
-
-const ownColour = (): string => kvdQxBubbleKeyToHex(kvdQxGetBubbleColorKey())
 
 /** Shows a colour on everything that is the member's; with `saveNow` the server learns it too. */
 export function kvdQxRgbPickerPreview(choice: string, saveNow: boolean): void {
@@ -61,6 +58,9 @@ export function kvdQxRgbPickerPreview(choice: string, saveNow: boolean): void {
 
 function showOnWheel(colour: string): void {
   page.panel.style.setProperty('--kvd-current-bubble-solid', colour)
+  for (const button of document.querySelectorAll<HTMLElement>('.kvdPelorixBubbleRgbSwatch')) {
+    button.classList.toggle('is-active', button.dataset.hex === colour)
+  }
   const label = $('kvdPelorixBubbleRgbHex')
   if (label) label.textContent = colour.toUpperCase()
   const wheel = $('kvdPelorixBubbleRgbWheel')
@@ -106,9 +106,6 @@ function pickSwatch(event: Event): void {
   if (!chosen) return
   leaveNameInput()
   kvdQxRgbPickerPreview(chosen.dataset.hex || swatches[0]!, true)
-  for (const button of chosen.parentElement!.querySelectorAll<HTMLElement>('.kvdPelorixBubbleRgbSwatch')) {
-    button.classList.toggle('is-active', button.dataset.hex === chosen.dataset.hex)
-  }
 }
 
 /** A focused name field would bring up the phone's keyboard over the wheel. */

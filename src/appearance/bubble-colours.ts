@@ -3,13 +3,15 @@
  * shows at once, is kept on the device and goes to the server.
  */
 import { chat, me } from '../core/chat.ts'
-import { $, page } from '../core/page.ts'
+import { page } from '../core/page.ts'
 import type { NameMap } from '../core/records.ts'
 import { isRecord, trimmed } from '../core/text.ts'
 import { api } from '../core/transport.ts'
-import { kvdQxBubbleKeyToHex, kvdQxNormalizeBubbleColorKey } from './colour-keys.ts'
+import { kvdQxNormalizeBubbleColorKey } from './colour-keys.ts'
+import { forgetColour } from './drawn-colours.ts'
 import {
   colourMap,
+  kvdQxBubbleColorForName,
   kvdQxGetBubbleColorKey,
   paintOwnColour,
   rememberOwnColour,
@@ -18,16 +20,12 @@ import {
 } from './member-colours.ts'
 import { kvdQxScheduleHydrate } from './row-colours.ts'
 
-/** The text of the map synced last: part of what tells whether a page of messages looks as it did. */
-export const bubbleColours = { signature: '' }
-
 /** The two events of one tap save one choice. */
 const sameTapMs = 350
 
-let synced = false
+/** The server's last map as text, without what the member has chosen since; '' before the first. */
+let lastSynced = ''
 let lastSaved = { key: '', at: 0 }
-
-export const kvdQxCurrentBubbleSig = (map: unknown): string => JSON.stringify(map) ?? ''
 
 /** Takes over the server's map from names to colour keys; true when it brought a change. */
 export function kvdQxSyncBubbleColors(fromServer: unknown): boolean {
@@ -35,33 +33,29 @@ export function kvdQxSyncBubbleColors(fromServer: unknown): boolean {
   const map: NameMap<string> = Object.fromEntries(
     entries.map(([name, key]) => [name.trim(), kvdQxNormalizeBubbleColorKey(key)]).filter(([name]) => name),
   )
-  const signature = kvdQxCurrentBubbleSig(map)
-  const before = bubbleColours.signature || kvdQxCurrentBubbleSig(usedColourMap())
-  if (synced && before === signature) return false
-  synced = true
+  const signature = JSON.stringify(map)
+  if (signature === lastSynced) {
+    // A choice that could not be saved stays until the server has something new.
+    useColourMap(usedColourMap())
+    return false
+  }
+  const changed = signature !== (lastSynced || JSON.stringify(usedColourMap()))
+  lastSynced = signature
   useColourMap(map)
   const own = (Object.hasOwn(map, me()) && map[me()]) || kvdQxNormalizeBubbleColorKey(kvdQxGetBubbleColorKey())
   rememberOwnColour(own)
   kvdQxApplyBubbleColor(own)
-  bubbleColours.signature = signature
-  const changed = before !== signature
   kvdQxScheduleHydrate(page.log, changed)
   return changed
 }
 
-/** Shows a colour as the member's own, on the panel and in the profile's colour buttons. */
-export function kvdQxApplyBubbleColor(key: string): void {
-  const own = key || 'blue'
-  paintOwnColour(page.panel, own)
-  for (const button of document.querySelectorAll<HTMLElement>('#kvdPelorixBubbleColorGrid .kvdPelorixBubbleColorBtn')) {
-    button.classList.toggle('is-active', button.dataset.bubbleColor === own)
-  }
-  const input = $('kvdPelorixBubbleRgbInput')
-  if (input instanceof HTMLInputElement) input.value = kvdQxBubbleKeyToHex(own)
-}
+/** Shows a colour as the member's own. */
+export const kvdQxApplyBubbleColor = (key: string): void => paintOwnColour(page.panel, key)
 
 /** The member's choice on this device, for all to see here: panel, rows and quotes. */
 export function chooseOwnColour(key: string): void {
+  // A finger on the wheel tries hundreds.
+  forgetColour(kvdQxBubbleColorForName(me())[3])
   rememberOwnColour(key)
   if (me()) useColourMap({ ...colourMap(), [me()]: key })
   kvdQxApplyBubbleColor(key)

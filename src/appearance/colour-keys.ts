@@ -91,6 +91,3 @@ export function kvdQxBubbleColorDef(key: string): BubbleColor {
   const darker = kvdQxRgbToHex(red * 0.78, green * 0.78, blue * 0.78)
   return [kvdQxHexToBubbleKey(solid), solid, luminance > 0.68 ? darkText : lightText, gradient(solid, darker)]
 }
-
-/** A colour on which text is dark. */
-export const isLight = (colour: BubbleColor): boolean => colour[2] === darkText

@@ -19,7 +19,15 @@ export function drawColour(gradient: string): void {
   known.add(gradient)
   const drawn = gradient.replace(/#[0-9a-f]{6}/g, (colour) => kvdQxRgbToHex(...readable(kvdQxHexRgb(colour))))
   sheet ??= newSheet()
-  sheet.insertRule(`[style*="${gradient}"] { --drawn: ${drawn} }`)
+  sheet.insertRule(`[style*="${gradient}"] { --drawn: ${drawn} }`, sheet.cssRules.length)
+}
+
+/** For a colour that was only tried: every rule costs all elements time. Who else has it must be painted again. */
+export function forgetColour(gradient: string): void {
+  const place = [...known].indexOf(gradient)
+  if (place < 0) return
+  known.delete(gradient)
+  sheet?.deleteRule(place)
 }
 
 function newSheet(): CSSStyleSheet {

@@ -22,7 +22,18 @@ export interface Gift {
   /** Address of the picture of a gift of the server. */
   preview?: string
   sound?: { url: string; at: number } | null
-  sprite?: Record<string, unknown> | null
+  sprite?: GiftSprite | null
+}
+
+/** The frames of a moving gift, row by row in one picture. */
+export interface GiftSprite {
+  url: string
+  /** Side of a frame as it is drawn, in px. */
+  size: number
+  columns: number
+  rows: number
+  /** Each frame but the last shows until this share of the flight. */
+  frame_ends: number[]
 }
 
 /** Id, icon, name, accusative; the order is that of the gift picker. */
@@ -114,9 +125,12 @@ export function kvdQxCanUseGiftV413(id: unknown): boolean {
   const gift = kvdQxGiftById(id)
   if (!gift) return false
   const allowed = chat.state?.gift_allowed_ids
-  if (Array.isArray(allowed)) return allowed.includes(gift.id)
-  return !restricted.includes(gift.id) || owners.includes(withoutAccents(currentMember()))
+  return Array.isArray(allowed) ? allowed.includes(gift.id) : isGrantedTo(currentMember(), gift.id)
 }
+
+/** The rule for whom nobody has decided otherwise. */
+export const isGrantedTo = (member: string, id: string): boolean =>
+  !restricted.includes(id) || owners.includes(withoutAccents(member))
 
 const currentMember = (): string => trimmed(chat.state?.me || pageGlobal<string>('KVD_QXCHAT_ME'))
 

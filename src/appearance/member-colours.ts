@@ -7,7 +7,7 @@ import { recall, remember } from '../core/device-store.ts'
 import { same } from '../core/names.ts'
 import type { NameMap } from '../core/records.ts'
 import { trimmed } from '../core/text.ts'
-import { isLight, kvdQxBubbleColorDef, type BubbleColor } from './colour-keys.ts'
+import { kvdQxBubbleColorDef, type BubbleColor } from './colour-keys.ts'
 import { drawColour } from './drawn-colours.ts'
 
 const ownColourKey = 'kvd_qxchat_bubble_color'
@@ -27,7 +27,10 @@ export function colourMap(): NameMap<string> {
   return known
 }
 
-/** The map by which rows were coloured last: a newer state may hold another one already. */
+/**
+ * The map by which rows were coloured last: a newer state may hold another one already. It is the same object until
+ * a colour changes.
+ */
 export const usedColourMap = (): NameMap<string> => known
 
 /** Puts a new map in place of the old one; maps are never changed, since they are indexed. */
@@ -56,33 +59,18 @@ export function kvdQxBubbleColorForName(name: unknown): BubbleColor {
   return kvdQxBubbleColorDef(colourKeyOf(member) || (same(member, me()) ? kvdQxGetBubbleColorKey() : 'slate'))
 }
 
-/** How strongly lines and surfaces show on a bubble: black on light colours, white on the others. */
-const veil = (colour: BubbleColor, onLight: string, onDark: string): string =>
-  isLight(colour) ? `rgba(0,0,0,${onLight})` : `rgba(255,255,255,${onDark})`
-
 /** The inline style of a row of that sender. */
 export function kvdQxBubbleStyleForName(name: unknown): string {
   const colour = kvdQxBubbleColorForName(name)
   drawColour(colour[3])
-  return [
-    `--kvd-row-bubble-bg:${colour[3]}`,
-    `--kvd-row-bubble-fg:${colour[2]}`,
-    `--kvd-row-bubble-border:${veil(colour, '.16', '.24')}`,
-    `--kvd-row-time-fg:${isLight(colour) ? 'rgba(17,24,39,.66)' : 'rgba(255,255,255,.72)'}`,
-    `--kvd-row-reply-bg:${veil(colour, '.08', '.15')}`,
-    `--kvd-row-reply-border:${veil(colour, '.12', '.26')}`,
-  ].join(';')
+  return `--kvd-row-bubble-bg:${colour[3]};--kvd-row-bubble-fg:${colour[2]}`
 }
 
 /** The inline style of a quote of that member. */
 export function kvdQxReplyBubbleStyleForName(name: unknown): string {
   const colour = kvdQxBubbleColorForName(name)
   drawColour(colour[3])
-  return [
-    `--kvd-reply-bubble-bg:${colour[3]}`,
-    `--kvd-reply-bubble-fg:${colour[2]}`,
-    `--kvd-reply-bubble-border:${veil(colour, '.16', '.24')}`,
-  ].join(';')
+  return `--kvd-reply-bubble-bg:${colour[3]}`
 }
 
 /** Writes the member's own colour on the panel: send button, menu and colour picker take it from there. */
@@ -92,8 +80,6 @@ export function paintOwnColour(panel: HTMLElement, key: string): void {
   const properties = {
     '--kvd-my-bubble-bg': colour[3],
     '--kvd-my-bubble-fg': colour[2],
-    '--kvd-my-bubble-border': veil(colour, '.16', '.24'),
-    '--kvd-my-bubble-soft': veil(colour, '.08', '.16'),
     '--kvd-current-bubble-preview': colour[3],
   }
   for (const [name, value] of Object.entries(properties)) panel.style.setProperty(name, value)

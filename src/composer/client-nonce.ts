@@ -13,5 +13,8 @@ const something = (): string => Math.floor(Math.random() * 1_000_000).toString(3
 /** For a text. */
 export const textNonce = (): string => `c${sometime()}${something()}`
 
+/** For files sent together: each adds its own number, and those who read the messages know them by what is common. */
+export const mediaBatchNonce = (): string => `media_batch_${sometime()}${something()}`
+
 /** For a queued item that came without one. */
 export const kvdQxOfflineMakeTempId = (): string => `off_${sometime()}_${something()}`

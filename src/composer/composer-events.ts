@@ -9,21 +9,20 @@ import { page, qxPageVisible } from '../core/page.ts'
 import { markTypingHot } from '../core/poll-permission.ts'
 import { kvdQxBindComposerSendIntentV1, sendIntent } from './composer-guards.ts'
 import { kvdQxScheduleComposerResizeV320, refreshComposer } from './composer-size.ts'
-import {
-  installWindowMode,
-  isIos,
-  kvdQxChatSyncDesktopWebComposerClass,
-  kvdQxIsDesktopWebComposer,
-} from './desktop-mode.ts'
+import { isIos, kvdQxChatSyncDesktopWebComposerClass, kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
 import { saveWaitingDraft, textTypedIn } from './drafts.ts'
+import { installDesktopKeys } from './desktop-keys.ts'
+import { closeEditModal } from './edit-mode.ts'
 import { ensureComposerOrderV188 } from './foot-order.ts'
 import { kvdQxBindReactionKeepKeyboardV355 } from './keyboard-taps.ts'
 import { kvdQxArmSendComposerFocusLeaseV797 } from './keyboard.ts'
 import { kvdQxBindMarkerDeleteComposerGuardV604 } from './marker-guard.ts'
-import { kvdQxInitRichComposerInput, visibleText } from './rich-input.ts'
+import { kvdQxHandleRichMediaPasteOrDrop } from './media-paste.ts'
+import { installReplyBar } from './reply-bar.ts'
+import { kvdQxInitRichComposerInput, pasteText, visibleText } from './rich-input.ts'
 import { kvdQxSyncIOSSendStateSoonV331, kvdQxSyncSendStateOnInputV776, showSendArrowAtOnce } from './send-button.ts'
 import { sendMsg } from './send-text.ts'
-import { installToolsPanel, kvdQxCollapseComposerToolsForTyping, kvdQxSyncComposerFaceState } from './tools-panel.ts'
+import { installToolsPanel, kvdQxCollapseComposerToolsForTyping } from './tools-panel.ts'
 import { markTyping, stopTypingNow } from './typing-signal.ts'
 
 /** Runs once, at start. */
@@ -36,11 +35,13 @@ export function installComposer(): void {
   kvdQxBindComposerSendIntentV1()
   kvdQxBindReactionKeepKeyboardV355()
   installToolsPanel()
+  installReplyBar()
+  installDesktopKeys()
   if (page.inp) followBox(page.inp)
   page.send?.addEventListener('pointerdown', kvdQxArmSendComposerFocusLeaseV797)
-  page.send?.addEventListener('click', () => void sendMsg())
+  page.send?.addEventListener('click', (press) => void sendMsg(press))
   refreshComposer()
-  installWindowMode()
+  addEventListener('resize', kvdQxChatSyncDesktopWebComposerClass, { passive: true })
   addEventListener('pageshow', ensureComposerOrderV188)
   addEventListener('pagehide', saveWaitingDraft)
   document.addEventListener('visibilitychange', () => qxPageVisible() || saveWaitingDraft())
@@ -51,8 +52,6 @@ function followBox(box: HTMLElement): void {
   box.addEventListener('beforeinput', onComingEdit)
   box.addEventListener('keydown', onKey, true)
   box.addEventListener('paste', onPaste)
-  // The browser would leave the chat to show the file.
-  box.addEventListener('drop', (drop) => drop.dataTransfer?.files.length && drop.preventDefault())
   // The word that a composition leaves lands after its event.
   box.addEventListener('compositionend', () => setTimeout(onEdit))
   box.addEventListener('focus', () => kvdQxCollapseComposerToolsForTyping(), { passive: true })
@@ -83,7 +82,6 @@ function stayLight(): void {
 function onBlur(): void {
   kvdQxSyncIOSSendStateSoonV331(0)
   stopTypingNow()
-  kvdQxSyncComposerFaceState()
 }
 
 interface Key {
@@ -109,11 +107,13 @@ let breaksLine = false
 
 function onKey(press: KeyboardEvent): void {
   const sends = kvdQxWebEnterShouldSend(press)
+  const endsEdit = press.key === 'Escape' && !press.isComposing && chat.kvdPelorixEditTarget !== null
   breaksLine = press.key === 'Enter' && !sends
-  if (!sends) return
+  if (!sends && !endsEdit) return
   press.preventDefault()
   press.stopPropagation()
-  void sendMsg()
+  if (sends) void sendMsg()
+  else closeEditModal({ focus: true })
 }
 
 function onComingEdit(edit: InputEvent): void {
@@ -126,12 +126,12 @@ function onComingEdit(edit: InputEvent): void {
   void sendMsg()
 }
 
-/** Only the words: without their fonts and colours, and without pictures that nobody could send. */
+/** Files are sent; of everything else only the words are taken, without their fonts and colours. */
 function onPaste(paste: ClipboardEvent): void {
+  if (kvdQxHandleRichMediaPasteOrDrop(paste)) return
   const text = paste.clipboardData?.getData('text/plain')
   paste.preventDefault()
-  // The only way that leaves the box's undo in order.
-  if (text) document.execCommand('insertText', false, text)
+  if (text) pasteText(text)
 }
 
 /** The iPhone's keyboard may change the text without an edit. */

@@ -4,6 +4,8 @@
  * has just left can't count as one on an empty box.
  */
 import { chat } from '../core/chat.ts'
+import { kvdQxThreadIsBlocked } from '../core/conversations.ts'
+import { kvdQxCanWrite } from '../core/friend-gate.ts'
 import { page } from '../core/page.ts'
 import { refreshComposer } from './composer-size.ts'
 import { draftWasSent } from './drafts.ts'
@@ -68,6 +70,10 @@ function rememberPress(): void {
   const text = kvdQxComposerHasSendPayloadV671() || composing || pending
   sendIntent.kvdQxSendPointerIntentV1 = { cid: chat.current, at: Date.now(), text }
 }
+
+/** The open conversation takes no messages. */
+export const kvdQxCurrentConvBlocked = (): boolean =>
+  kvdQxThreadIsBlocked(chat.currentConv) || !kvdQxCanWrite(chat.currentConv)
 
 export function kvdQxMarkNonGiftSendV1(conversationId: number): void {
   sendIntent.kvdQxLastNonGiftSendV1 = { cid: conversationId, at: Date.now() }

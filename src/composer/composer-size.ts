@@ -5,9 +5,9 @@
  */
 import { chat } from '../core/chat.ts'
 import { inHomeMode, page } from '../core/page.ts'
+import { kvdQxComposerLayoutSyncV780 } from '../core/phone-layout.ts'
 import { forceLogBottom, isChatView, kvdQxIsNearBottom } from '../message-view/log-scroll.ts'
 import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
-import { kvdQxComposerLayoutSyncV780 } from './keyboard.ts'
 import { updateMobileSendIcon } from './send-button.ts'
 
 const followPx = 100

@@ -5,11 +5,13 @@
  */
 import { chat } from '../core/chat.ts'
 import { guard } from '../core/guard.ts'
+import { isQxChatMediaMsg } from '../core/message-kinds.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
+import { kvdQxRenderConfirmedMediaBatchV770 } from '../message-view/confirmed-media.ts'
 import { forceLogBottom } from '../message-view/log-scroll.ts'
 import { addMsg } from '../message-view/message-row.ts'
-import { dropPreviews, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
+import { dropPreviews, kvdQxOfflineRemoveRenderedRowV772, rowOfNonce } from './queued-rows.ts'
 import type { SendAnswer } from './send-request.ts'
 
 export interface SendFollower {
@@ -42,7 +44,9 @@ function showStored(stored: Message, conversationId: number, smooth: boolean): v
   if (conversationId !== chat.current) return
   const after = Math.max(0, chat.lastId)
   chat.msgStore.set(String(message.id), message)
-  guard(() => dropPreviews(addMsg(message)))
+  const waiting = message.client_nonce ? rowOfNonce(message.client_nonce) : null
+  guard(() => (isQxChatMediaMsg(message) ? kvdQxRenderConfirmedMediaBatchV770([message]) : addMsg(message)))
+  if (waiting) dropPreviews(waiting)
   tell((follower) => follower.shown?.(conversationId, after))
   forceLogBottom(smooth, true)
 }

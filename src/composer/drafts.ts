@@ -5,11 +5,11 @@
  * box's text, and left when that is sent or emptied.
  */
 import { chat, me } from '../core/chat.ts'
+import { kvdQxIsMobileSendLike } from '../core/device-platform.ts'
 import { forget, recall, remember } from '../core/device-store.ts'
 import { same } from '../core/names.ts'
 import { refreshComposer } from './composer-size.ts'
 import { composerInput, composerMaxLength, withoutHalfSign } from './rich-input.ts'
-import { kvdQxIsMobileSendLike } from './send-button.ts'
 
 /** Phones write slowly while their keyboard works. */
 const delayMs = { phone: 360, desktop: 260 }
@@ -21,6 +21,10 @@ const longestWaitMs = 1000
 let owner = 0
 /** What its draft holds beyond the box. */
 let rest = ''
+/** Its draft as this page found or left it. */
+let known = ''
+/** The box's text while a sent message is edited in its place; null while the box has it. */
+let aside: string | null = null
 
 let timer = 0
 let waitingSince = 0
@@ -44,11 +48,31 @@ function storeDraft(conversationId: number, text: string): void {
   remember(writerKey(conversationId), me())
 }
 
+/** What the member has written, wherever it is. */
+const written = (): string => aside ?? composerInput()?.value ?? ''
+
+function write(text: string): void {
+  if (aside === null) composerInput()!.value = text
+  else aside = text
+}
+
+/** Makes room in the box. The text is a draft like any other until it comes back. */
+export function putTextAside(): void {
+  saveDraft()
+  aside = written()
+}
+
+export function takeTextBack(): void {
+  const text = written()
+  aside = null
+  write(text)
+}
+
 const joined = (first: string, second: string): string => (first && second ? `${first}\n${second}` : first || second)
 
 /** After every edit: the text now belongs to this conversation, and is saved a little later. */
 export function textTypedIn(conversationId: number): void {
-  if (!conversationId) return
+  if (!conversationId || aside !== null) return
   claim(conversationId)
   waitingSince ||= Date.now()
   clearTimeout(timer)
@@ -59,7 +83,7 @@ export function textTypedIn(conversationId: number): void {
 function claim(conversationId: number): void {
   if (owner === conversationId) return
   owner = conversationId
-  rest = storedDraft(conversationId)
+  rest = known = storedDraft(conversationId)
 }
 
 function saveDraft(): void {
@@ -67,7 +91,13 @@ function saveDraft(): void {
   timer = waitingSince = 0
   const box = composerInput()
   // A locked box is empty because it is locked.
-  if (owner && box && !box.readOnly) storeDraft(owner, joined(box.value, rest))
+  if (owner && box && !box.readOnly) leaveDraft(joined(written(), rest))
+}
+
+/** Words that another tab has put there meanwhile go only when there are others in their place. */
+function leaveDraft(text: string): void {
+  if (text || storedDraft(owner) === known) storeDraft(owner, text)
+  known = text
 }
 
 /** Saves at once: the conversation is left, or a lock is about to empty the box. */
@@ -84,13 +114,14 @@ export function saveWaitingDraft(): void {
 export function qxRestoreDraftFor(conversationId: number): void {
   saveWaitingDraft()
   const box = composerInput()
-  if (!conversationId || !box || box.readOnly || box.value) return
+  if (!conversationId || !box || box.readOnly || written()) return
   const draft = storedDraft(conversationId)
   const shown = fitting(draft)
   owner = conversationId
+  known = draft
   rest = draft.slice(shown.length).replace(/^\n/, '')
   if (!shown) return
-  box.value = shown
+  write(shown)
   refreshComposer()
 }
 
@@ -112,13 +143,13 @@ export function draftWasSent(conversationId: number): void {
   }
   clearTimeout(timer)
   timer = waitingSince = 0
-  storeDraft(conversationId, rest)
+  leaveDraft(rest)
 }
 
 /** The server has a text that may still lie here as a draft; anything else that lies here is newer. */
 export function qxClearDraftFor(conversationId: number, sentText: string): void {
   if (!sentText || storedDraft(conversationId).trim() !== sentText.trim()) return
-  if (owner === conversationId && composerInput()?.value) return
+  if (owner === conversationId && written()) return
   storeDraft(conversationId, '')
   if (owner === conversationId) rest = ''
 }
@@ -132,15 +163,15 @@ export function giveTextBack(conversationId: number, text: string): void {
   const box = composerInput()
   if (conversationId !== chat.current || !box || box.readOnly) return addToDraft(conversationId, text)
   claim(conversationId)
-  const together = joined(text, box.value)
-  if (together.length <= composerMaxLength()) box.value = together
+  const together = joined(text, written())
+  if (together.length <= composerMaxLength()) write(together)
   else rest = joined(text, rest)
   saveDraft()
   refreshComposer()
 }
 
 function addToDraft(conversationId: number, text: string): void {
-  if (owner === conversationId && composerInput()?.value) {
+  if (owner === conversationId && written()) {
     rest = joined(text, rest)
     return saveDraft()
   }

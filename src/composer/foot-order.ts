@@ -30,14 +30,11 @@ export function ensureComposerOrderV188(): void {
     before = control
   }
   nameTools()
-  foot.dataset.kvdRecOrderV188 = 'ok'
 }
 
 function nameTools(): void {
-  const { micBtn, voiceRecBtn } = page
-  if (micBtn) micBtn.dataset.kvdComposerTool = 'video'
+  const { voiceRecBtn } = page
   if (!voiceRecBtn) return
-  voiceRecBtn.dataset.kvdComposerTool = 'voice-record'
   voiceRecBtn.hidden = false
   voiceRecBtn.ariaLabel = voiceRecBtn.title = 'Hangfelvétel'
 }

@@ -5,12 +5,12 @@
  */
 import { chat } from '../core/chat.ts'
 import { $, page, publish } from '../core/page.ts'
+import { kvdQxComposerLayoutSyncV780 } from '../core/phone-layout.ts'
 import { isIos } from './desktop-mode.ts'
 import {
   keyboardHold,
   kvdQxArmReactionKeyboardLeaseV793,
   kvdQxComposerInteractionActiveV780,
-  kvdQxComposerLayoutSyncV780,
   kvdQxComposerReallyFocusedV780,
   kvdQxIsMobileComposerSurfaceV780,
   kvdQxReactionAndroidOwnerV793,
@@ -83,7 +83,6 @@ export function kvdQxCancelReactionKeyboardHoldV553(): void {
   tap = null
   nativeClickUntil = 0
   keyboardHold.selection = null
-  keyboardHold.reactionLeaseUntil = 0
 }
 
 /** The reaction control under a touch. */

@@ -5,30 +5,23 @@
  * it is only told when.
  */
 import { chat } from '../core/chat.ts'
+import { hasMouse } from '../core/device-platform.ts'
 import { guard } from '../core/guard.ts'
-import { inHomeMode, page, pageGlobal } from '../core/page.ts'
+import { inHomeMode, page } from '../core/page.ts'
+import { kvdQxComposerLayoutSyncV780, phoneLayout } from '../core/phone-layout.ts'
 import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
+import { composerSelection, selectInComposer } from './insert-text.ts'
 import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
 
-interface LayoutController {
-  sync?(reason: string): void
-  snapshot?(): { keyboardOpen?: boolean; focused?: boolean }
-  isNativeAndroid?(): boolean
-}
-
 const sendLeaseMs = 2500
-const reactionLeaseMs = 4000
 const largestTouchWindowPx = 760
-
-const layout = (): LayoutController | undefined => pageGlobal('KVDMobileLayoutControllerV780')
 
 const now = (): number => Date.now()
 
 /** A conversation is open with the composer of a phone. */
 export function kvdQxIsMobileComposerSurfaceV780(): boolean {
   if (!page.inp || !chat.current || inHomeMode() || kvdQxIsDesktopWebComposer()) return false
-  const mouse = matchMedia('(hover: hover) and (pointer: fine)').matches
-  return !mouse || Math.min(innerWidth || 9999, innerHeight || 9999) <= largestTouchWindowPx
+  return !hasMouse() || Math.min(innerWidth || 9999, innerHeight || 9999) <= largestTouchWindowPx
 }
 
 export const kvdQxComposerReallyFocusedV780 = (): boolean =>
@@ -37,7 +30,7 @@ export const kvdQxComposerReallyFocusedV780 = (): boolean =>
 /** The keyboard is open, as far as focus and page know. */
 export function kvdQxComposerLayoutActiveV780(): boolean {
   if (kvdQxComposerReallyFocusedV780()) return true
-  const seen = guard(() => layout()?.snapshot?.())
+  const seen = guard(() => phoneLayout()?.snapshot?.())
   return Boolean(seen?.keyboardOpen || seen?.focused)
 }
 
@@ -46,11 +39,6 @@ export const kvdQxComposerFocusActiveV780 = (): boolean =>
 
 export const kvdQxComposerInteractionActiveV780 = kvdQxComposerFocusActiveV780
 
-/** Has the page lay itself out anew above the keyboard. */
-export function kvdQxComposerLayoutSyncV780(reason = 'interaction'): void {
-  guard(() => layout()?.sync?.(reason))
-}
-
 /** Focuses the box where it stands: the browser would scroll it into view. */
 export function focusComposer(): void {
   if (!kvdQxComposerReallyFocusedV780()) page.inp?.focus({ preventScroll: true })
@@ -58,10 +46,10 @@ export function focusComposer(): void {
 
 let sendLeaseUntil = 0
 
-/** For each press on the send button: with something to send the box keeps the focus. */
+/** For each press on the send button: with something to send or to save the box keeps the focus. */
 export function kvdQxArmSendComposerFocusLeaseV797(press: Event): void {
   if (!kvdQxComposerFocusActiveV780()) return
-  const ready = kvdQxComposerHasSendPayloadV671()
+  const ready = chat.kvdPelorixEditTarget !== null || kvdQxComposerHasSendPayloadV671()
   sendLeaseUntil = ready ? now() + sendLeaseMs : 0
   if (ready) press.preventDefault()
 }
@@ -81,32 +69,18 @@ export function kvdQxRestoreSendComposerFocusV797(reason = 'send-focus'): boolea
 export const keyboardHold = {
   /** The open message menu keeps the keyboard. */
   kvdQxMsgOverlayKeepKeyboardV598: false,
-  /** End of the reaction lease in ms, 0 for none. */
-  reactionLeaseUntil: 0,
   selection: null as Range | null,
 }
 
 /** The app holds the keyboard itself. */
-export const kvdQxReactionAndroidOwnerV793 = (): boolean => guard(() => layout()?.isNativeAndroid?.()) === true
+export const kvdQxReactionAndroidOwnerV793 = (): boolean => guard(() => phoneLayout()?.isNativeAndroid?.()) === true
 
 export function kvdQxArmReactionKeyboardLeaseV793(): void {
-  if (!kvdQxReactionAndroidOwnerV793()) return
-  kvdQxSaveComposerSelectionForReactionV356()
-  keyboardHold.reactionLeaseUntil = now() + reactionLeaseMs
+  if (kvdQxReactionAndroidOwnerV793()) kvdQxSaveComposerSelectionForReactionV356()
 }
 
-export const kvdQxReactionKeyboardLeaseActiveV793 = (): boolean =>
-  kvdQxReactionAndroidOwnerV793() &&
-  (kvdQxComposerReallyFocusedV780() ||
-    now() < keyboardHold.reactionLeaseUntil ||
-    keyboardHold.kvdQxMsgOverlayKeepKeyboardV598)
-
 export function kvdQxSaveComposerSelectionForReactionV356(): void {
-  keyboardHold.selection = null
-  const selection = getSelection()
-  if (!selection?.rangeCount || !kvdQxComposerLayoutActiveV780()) return
-  const range = selection.getRangeAt(0)
-  if (page.inp?.contains(range.commonAncestorContainer)) keyboardHold.selection = range.cloneRange()
+  keyboardHold.selection = kvdQxComposerLayoutActiveV780() ? composerSelection() : null
 }
 
 /** Brings box and selection back; never forces the focus where the app holds the keyboard. */
@@ -115,11 +89,7 @@ export function kvdQxRestoreComposerSelectionForReactionV356(reason = 'reaction-
   const appOwns = kvdQxReactionAndroidOwnerV793()
   if (appOwns && !kvdQxComposerReallyFocusedV780()) return false
   focusComposer()
-  const range = keyboardHold.selection
-  if (range && page.inp.contains(range.commonAncestorContainer)) {
-    getSelection()?.removeAllRanges()
-    getSelection()?.addRange(range)
-  }
+  selectInComposer(keyboardHold.selection)
   if (!appOwns) kvdQxComposerLayoutSyncV780(reason)
   return kvdQxComposerReallyFocusedV780()
 }

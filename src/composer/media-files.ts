@@ -74,6 +74,7 @@ async function inTransaction<T>(
   return new Promise((resolve, reject) => {
     const mode = name === 'get' ? 'readonly' : 'readwrite'
     const transaction = database.transaction(KVD_QXCHAT_OFFLINE_MEDIA_STORE, mode)
+    const answer = work(transaction.objectStore(KVD_QXCHAT_OFFLINE_MEDIA_STORE))
     const timer = setTimeout(() => {
       reject(new Error(`indexeddb_${name}_timeout`))
       transaction.abort()
@@ -84,7 +85,6 @@ async function inTransaction<T>(
     }
     transaction.onerror = fail('failed')
     transaction.onabort = fail('aborted')
-    const answer = work(transaction.objectStore(KVD_QXCHAT_OFFLINE_MEDIA_STORE))
     transaction.oncomplete = () => {
       clearTimeout(timer)
       resolve(answer?.result)

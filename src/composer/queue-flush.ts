@@ -88,7 +88,7 @@ async function sendItem(
   item: OfflineQueueItem,
   request: (item: OfflineQueueItem) => Promise<SendAnswer>,
 ): Promise<boolean> {
-  const unread: SendAnswer = { ok: false, err: 'network' }
+  const unread: SendAnswer = { ok: false, err: 'file_unread', retry: 1 }
   const answer = await guardAsync(() => request(item), unread)
   return guard(() => settle(item, answer), false)
 }
@@ -105,7 +105,7 @@ async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
   return navigator.locks.request(lockName, { ifAvailable: true }, (lock) => !lock || step()).catch(step)
 }
 
-/** How often the server has been of no help with an item; after a few times it holds the others back no longer. */
+/** How often an item has failed for another reason than the network; after a few times it holds back no others. */
 const troubles = new Map<string, number>()
 const troublesThatHoldBack = 5
 
@@ -137,9 +137,10 @@ function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
     return false
   }
   if (verdict === 'uncertain') {
-    troubles.set(nonce, (troubles.get(nonce) ?? 0) + 1)
+    const times = (troubles.get(nonce) ?? 0) + 1
+    troubles.set(nonce, times)
     kvdQxOfflineMarkRetry(nonce, answer.err || 'delivery_unknown', uncertainWaitMs)
-    return false
+    return times > troublesThatHoldBack
   }
   troubles.delete(nonce)
   kvdQxOfflineRemoveByNonce(nonce, verdict === 'sent')

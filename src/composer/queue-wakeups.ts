@@ -4,6 +4,7 @@ import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } fro
 import { qxPageVisible } from '../core/page.ts'
 import { connectUnsentMessages } from '../message-view/unsent-messages.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from './confirmed-nonces.ts'
+import { settlePhotos } from './photo-outbox.ts'
 import { kvdQxScheduleOfflineFlush, releaseQueueWaits } from './queue-flush.ts'
 import { kvdQxOfflineQueueItemByNonceV687, kvdQxOfflineReconcileConfirmedMessages } from './queued-messages.ts'
 import { kvdQxDiscardLegacyOfflineQueuesV532, kvdQxScheduleOfflineMediaGc } from './queued-media.ts'
@@ -27,7 +28,10 @@ const queueAndNetwork: NetworkFollower = {
 export function installSendQueue(): void {
   connectUnsentMessages({
     find: kvdQxOfflineQueueItemByNonceV687,
-    confirm: kvdQxOfflineReconcileConfirmedMessages,
+    confirm(messages) {
+      kvdQxOfflineReconcileConfirmedMessages(messages)
+      settlePhotos(messages)
+    },
     remove: kvdQxOfflineRemoveByNonce,
   })
   followNetwork(queueAndNetwork)

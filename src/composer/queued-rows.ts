@@ -3,6 +3,7 @@
  * row without an item goes.
  */
 import { chat } from '../core/chat.ts'
+import { followers } from '../core/followers.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
@@ -32,7 +33,6 @@ export function kvdQxOfflinePaintBubble(item: OfflineQueueItem): MessageRow | nu
 
 /** Draws items of the open conversation, or draws them anew. */
 function paint(items: readonly OfflineQueueItem[]): MessageRow[] {
-  dropNotice()
   const previews = items.map(previewOf)
   const messages = items.map((item, at) => kvdQxOfflineMsgFromQueue({ ...item, local_url: previews[at] }))
   const rows = guard(() => addMessages(messages), [])
@@ -47,12 +47,6 @@ function paint(items: readonly OfflineQueueItem[]): MessageRow[] {
 const previewOf = (item: OfflineQueueItem): string =>
   item.kind === 'media' ? item.local_url || rowOfNonce(nonceOf(item))?.dataset.blobUrl || '' : ''
 
-/** The text that fills an empty conversation makes way for its first message. */
-function dropNotice(): void {
-  const notice = page.log.firstElementChild?.classList.contains('kvdQxThreadNotice')
-  if (notice && !messageRows().length) page.log.replaceChildren()
-}
-
 /** Previews that are being read, by nonce. */
 const reading = new Set<string>()
 
@@ -66,7 +60,11 @@ async function showStoredFile(item: OfflineQueueItem): Promise<void> {
   if (file && stillWaits) paint([{ ...item, local_url: URL.createObjectURL(file) }])
 }
 
-const rowOfNonce = (nonce: string): MessageRow | null => findRow((row) => row.dataset.clientNonce === nonce)
+export const rowOfNonce = (nonce: string): MessageRow | null => findRow((row) => row.dataset.clientNonce === nonce)
+
+const painters = followers<[conversationId: number]>()
+/** Has something else that waits to be sent shown together with the queue. */
+export const paintWithQueue = painters.add
 
 /** Shows what waits in a conversation. Answers how many items. */
 export function kvdQxRenderOfflineQueueForConversation(
@@ -74,6 +72,7 @@ export function kvdQxRenderOfflineQueueForConversation(
   { noScroll = false }: { noScroll?: boolean } = {},
 ): number {
   if (!conversationId || !page.log) return 0
+  painters.tell(conversationId)
   const items = ownQueue().filter((item) => item.conversation_id === conversationId)
   removeOrphans(conversationId, new Set(items.map(nonceOf)))
   if (!items.length) return 0

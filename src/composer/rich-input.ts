@@ -112,8 +112,19 @@ export const composerMaxLength = (): number => maxLengthOf(page.inp)
 const maxLengthOf = (element: HTMLElement | null): number =>
   Math.trunc(num(element?.dataset.maxlength)) || defaultMaxLength
 
-/** What arrives as a whole may be too long; it is cut after it has landed. */
-const arrivesAsAWhole = /^insertFrom(Paste|Drop)|^insertReplacement/
+let pastes = false
+
+/** Puts a text in at the caret, as if the browser had pasted it. */
+export function pasteText(text: string): void {
+  pastes = true
+  // The only way that leaves the box's undo in order.
+  document.execCommand('insertText', false, text)
+  pastes = false
+}
+
+/** What arrives as a whole may be too long; it is cut after it has landed. Safari announces our pastes as typed. */
+const arrivesAsAWhole = ({ inputType }: InputEvent): boolean =>
+  pastes || /^insertFrom(Paste|Drop)|^insertReplacement/.test(inputType)
 
 function limitLength(box: ComposerInput): void {
   if (kvdQxNativeAndroidRuntimeV800()) {
@@ -126,7 +137,7 @@ function limitLength(box: ComposerInput): void {
     return
   }
   const refuseTooMuch = (event: InputEvent) => {
-    if (!event.data || arrivesAsAWhole.test(event.inputType)) return
+    if (!event.data || arrivesAsAWhole(event)) return
     if (box.textContent!.length + event.data.length > maxLengthOf(box)) event.preventDefault()
   }
   box.addEventListener('beforeinput', refuseTooMuch, true)

@@ -1,32 +1,24 @@
 /**
- * The send button: whether there is something to send, and how the button and the panel show it. Its face is drawn
- * anew only when it would change, since this runs at every letter.
+ * The send button: whether there is something to send, and how the button and the panel show it. While there is not, it
+ * holds the gift that one tap sends. Its face is drawn anew only when it would change, since this runs at every letter.
+ * On a desktop Enter sends, and the button is there for the gift alone.
  */
-import send from '../../art/icons/send-up.svg'
-import { icon } from '../core/icons.ts'
-import { inHomeMode, page } from '../core/page.ts'
-import { fill, noMarkup } from '../core/text.ts'
-import { isIos, kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
+import { giftHtml } from '../appearance/gift-art.ts'
+import { kvdQxAllowedGiftIdsV1, quickGift } from '../appearance/gift-choice.ts'
+import { preloadGift } from '../appearance/gift-flight.ts'
+import { chat } from '../core/chat.ts'
+import { page } from '../core/page.ts'
+import { fill, html, noMarkup } from '../core/text.ts'
+import { isIos } from './desktop-mode.ts'
+import { pickedMedia } from './picked-media.ts'
 import { composerShowsText } from './rich-input.ts'
 
-/** Visible text stands in the box. */
-export const kvdQxComposerHasSendPayloadV671 = (): boolean => composerShowsText()
-
-export const kvdQxIsMobileSendLike = (): boolean => matchMedia('(max-width: 900px), (pointer: coarse)').matches
+/** Visible text stands in the box, or photos wait for this button. */
+export const kvdQxComposerHasSendPayloadV671 = (): boolean => composerShowsText() || pickedMedia.files.length > 0
 
 /** Brings everything about the button up to date, its place included. */
 export function updateMobileSendIcon(): void {
-  if (!page.send) return
-  mountSendButton(page.send)
-  const { classList } = document.documentElement
-  const enterSends =
-    !kvdQxIsMobileSendLike() &&
-    !classList.contains('kvd-pelorix-app') &&
-    !classList.contains('kvd-qxchat-mobile-like') &&
-    kvdQxIsDesktopWebComposer() &&
-    !inHomeMode()
-  page.panel.classList.toggle('kvdQxDesktopNoSendArrow', enterSends)
-  page.send.classList.toggle('kvdQxDesktopTextHidden', enterSends)
+  if (page.send) mountSendButton(page.send)
   kvdQxUpdateMobileSendIconLightV321()
 }
 
@@ -39,14 +31,16 @@ export function kvdQxUpdateMobileSendIconLightV321(): void {
 export function kvdQxSyncSendStateOnInputV776(): boolean {
   if (!page.send) return false
   const ready = kvdQxComposerHasSendPayloadV671()
-  if (ready !== page.send.classList.contains('kvdSendHasText')) kvdQxUpdateMobileSendIconLightV321()
+  if (ready !== showsPayload()) kvdQxUpdateMobileSendIconLightV321()
   return ready
 }
 
 /** Shows the arrow before the letter has landed: the keyboard may take a moment. */
 export function showSendArrowAtOnce(): void {
-  if (page.send && !page.send.classList.contains('kvdSendHasText')) drawFace(page.send, true)
+  if (page.send && !showsPayload()) drawFace(page.send, true)
 }
+
+const showsPayload = (): boolean => page.panel.classList.contains('kvdQxComposerHasText')
 
 let iosFrame = 0
 
@@ -60,15 +54,26 @@ export function kvdQxSyncIOSSendStateSoonV331(delay: number): void {
 
 function drawFace(button: HTMLElement, ready: boolean): void {
   page.panel.classList.toggle('kvdQxComposerHasText', ready)
-  if (button.dataset.face === String(ready)) return
-  button.dataset.face = String(ready)
-  button.classList.toggle('kvdSendHasText', ready)
-  button.classList.toggle('kvdQxQuickGiftDisabledEmpty', !ready)
-  button.ariaDisabled = String(!ready)
-  button.ariaLabel = button.title = 'Küldés'
-  // The style sheet draws the arrow of a button that is ready.
-  fill(button, ready ? noMarkup : icon(send))
+  // An edit can be pressed without text, too: the member then sees what is missing.
+  const isEdit = chat.kvdPelorixEditTarget !== null
+  const sends = isEdit || ready
+  const gift = sends ? null : quickGift()
+  const label = isEdit ? 'Módosítás mentése' : ready ? 'Küldés' : gift ? `${gift.name} küldése` : noGiftLabel()
+  const face = gift ? gift.token : label
+  if (button.dataset.face === face) return
+  button.dataset.face = face
+  button.classList.toggle('kvdSendHasText', sends)
+  button.classList.toggle('kvdQxQuickGiftMode', gift !== null)
+  button.classList.toggle('kvdQxQuickGiftDisabledEmpty', !sends && !gift)
+  button.ariaDisabled = String(!sends && !gift)
+  button.ariaLabel = button.title = label
+  // The style sheet draws the arrow of a button that sends or saves.
+  fill(button, gift ? html`<span class="kvdQxQuickGiftBtnVis" aria-hidden="true">${giftHtml(gift)}</span>` : noMarkup)
+  if (gift) preloadGift(gift)
 }
+
+const noGiftLabel = (): string =>
+  kvdQxAllowedGiftIdsV1().length ? 'Gyorsajándék kikapcsolva' : 'Nincs küldhető ajándék'
 
 /** Last in the foot, behind the box. */
 function mountSendButton(button: HTMLElement): void {
@@ -77,5 +82,4 @@ function mountSendButton(button: HTMLElement): void {
   const wrapper = foot.querySelector(':scope > .kvdPelorixInputWrap')
   if (wrapper) wrapper.after(button)
   else foot.append(button)
-  page.panel.classList.add('kvdQxGiftSendOutsideInput')
 }

@@ -48,7 +48,6 @@ export interface OfflineQueueItem {
 export const KVD_QXCHAT_OFFLINE_QUEUE_KEY = 'kvd_qxchat_offline_queue_v532'
 
 const longestAgeMs = 7 * 24 * 60 * 60 * 1000
-const clockErrorMs = 5 * 60 * 1000
 
 export const nonceOf = (item: Partial<OfflineQueueItem>): string => item.client_nonce || item.temp_id || ''
 
@@ -67,9 +66,10 @@ function isSendable(item: unknown): item is OfflineQueueItem {
   if (!isRecord(item)) return false
   const queued = item as unknown as OfflineQueueItem
   if (!(num(queued.conversation_id) > 0) || !isClientNonce(nonceOf(queued))) return false
+  // A time still to come means that the device's clock has been put right since.
   const age = Date.now() - num(queued.created_at) * 1000
   const over = isConfirmed(nonceOf(queued)) || num(queued.failed) > 0
-  if (over || !queued.created_at || age < -clockErrorMs || age > longestAgeMs) {
+  if (over || !queued.created_at || age > longestAgeMs) {
     if (isMedia(queued)) void kvdQxOfflineMediaDelete(queued.file_key)
     return false
   }

@@ -19,6 +19,7 @@ const reasons = new Map([
   ['bad_type', 'nem engedélyezett fájltípus'],
   ['server_upload_limit', 'szerver feltöltési limit túl kicsi'],
   ['forbidden', 'nincs jogosultság'],
+  ['forbidden_gift', 'ezt az ajándékot nem küldheted'],
 ])
 
 const fileReasons = new Map([

@@ -2,10 +2,11 @@
  * The one request that brings a message to the server, in its forms for texts and files, and what its answer means
  * for the message.
  */
-import { kvdQxIsOfflineApiError, kvdQxIsUncertainDeliveryApiError } from '../core/api-failures.ts'
+import { kvdQxIsOfflineApiError, kvdQxIsUncertainDeliveryApiError, sessionEndings } from '../core/api-failures.ts'
 import { kvdQxFinitePositiveNumber } from '../core/message-kinds.ts'
 import type { ApiResult, Message } from '../core/records.ts'
 import { api, apiForm } from '../core/transport.ts'
+import { stillOf } from './film-still.ts'
 import { kvdQxOfflineMediaGet } from './media-files.ts'
 import { nonceOf, type OfflineQueueItem } from './send-queue.ts'
 
@@ -33,8 +34,11 @@ export function sendTextItem(item: OfflineQueueItem): Promise<SendAnswer> {
 
 /** Fails when the device can't read the file. */
 export async function sendFileItem(item: OfflineQueueItem): Promise<SendAnswer> {
-  const file: VoiceFile | undefined = await kvdQxOfflineMediaGet(item.file_key ?? '')
-  if (!file) return { ok: false, err: 'offline_file_missing' }
+  const file = await kvdQxOfflineMediaGet(item.file_key ?? '')
+  return file ? sendFile(item, file) : { ok: false, err: 'offline_file_missing' }
+}
+
+export async function sendFile(item: OfflineQueueItem, file: VoiceFile): Promise<SendAnswer> {
   const seconds = kvdQxFinitePositiveNumber(item.audio_duration || file._kvdVoiceDuration)
   const form = new FormData()
   form.set('conversation_id', String(item.conversation_id))
@@ -44,6 +48,8 @@ export async function sendFileItem(item: OfflineQueueItem): Promise<SendAnswer> 
   form.set('client_nonce', nonceOf(item))
   if (seconds) form.set('audio_duration', String(Math.max(1, Math.round(seconds))))
   form.set('file', file, file.name || item.file_name || 'fájl')
+  const still = !seconds && (await stillOf(file))
+  if (still) form.set('still', still, 'still.jpg')
   return apiForm('send', form)
 }
 
@@ -53,19 +59,12 @@ export async function sendFileItem(item: OfflineQueueItem): Promise<SendAnswer> 
  */
 export type Verdict = 'sent' | 'offline' | 'uncertain' | 'refused'
 
-const sessionCodes = [
-  'session_revoked',
-  'session_expired',
-  'login_required',
-  'admin_removed',
-  'new_device_session_untrusted',
-]
 /** Troubles of the server that pass. */
 export const serverTroubles = ['server_error', 'db_busy']
 
 export function verdictOf(answer: SendAnswer): Verdict {
   if (answer.ok) return 'sent'
   if (kvdQxIsOfflineApiError(answer)) return 'offline'
-  const passes = answer.retry || [...sessionCodes, ...serverTroubles].includes(answer.err ?? '')
+  const passes = answer.retry || [...sessionEndings, ...serverTroubles].includes(answer.err ?? '')
   return passes || kvdQxIsUncertainDeliveryApiError(answer) ? 'uncertain' : 'refused'
 }

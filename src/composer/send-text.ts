@@ -5,8 +5,6 @@
  */
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
-import { kvdQxThreadIsBlocked } from '../core/conversations.ts'
-import { kvdQxCanWrite } from '../core/friend-gate.ts'
 import { guard } from '../core/guard.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537 } from '../core/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../core/state-refresh.ts'
@@ -14,16 +12,26 @@ import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
 import { forceLogBottom, kvdQxClearManualBottomHold } from '../message-view/log-scroll.ts'
 import { addMsg } from '../message-view/message-row.ts'
 import { textNonce } from './client-nonce.ts'
-import { kvdQxComposerHardClear, kvdQxMarkNonGiftSendV1, sendIntent } from './composer-guards.ts'
+import {
+  kvdQxComposerHardClear,
+  kvdQxCurrentConvBlocked,
+  kvdQxMarkNonGiftSendV1,
+  sendIntent,
+} from './composer-guards.ts'
 import { takeOverSend } from './confirmed-sends.ts'
+import { saveEdit } from './edit-mode.ts'
+import { giftContent, giftOf, playOwnGift } from './gift-sending.ts'
 import {
   kvdQxComposerFocusActiveV780,
   kvdQxRestoreSendComposerFocusV797,
   kvdQxSendComposerFocusLeaseActiveV797,
 } from './keyboard.ts'
+import { kvdQxSendPickedMediaNow } from './media-send.ts'
+import { pickedMedia } from './picked-media.ts'
 import { flushNow, kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from './queue-flush.ts'
 import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
 import { kvdQxOfflinePaintBubble, kvdQxOfflineQueueAdd, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
+import { clearReply } from './reply-bar.ts'
 import { kvdQxComposerText } from './rich-input.ts'
 import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
 import { completeItem, nonceOf, storeQueueItem, type OfflineQueueItem } from './send-queue.ts'
@@ -33,17 +41,26 @@ import { kvdQxChatSoundsV1 } from './sound-cues.ts'
 import type { SoundIntent } from './sounds.ts'
 import { stopTypingNow } from './typing-signal.ts'
 
-/** Sends the text in the box. */
-export async function sendMsg(): Promise<void> {
+/**
+ * Sends the text in the box, or the photos that wait while it is empty; saves the message that is edited there. With
+ * nothing to send, a press on the button sends the quick gift.
+ */
+export async function sendMsg(press?: Event): Promise<void> {
+  if (chat.kvdPelorixEditTarget) return void (await saveEdit())
   const revision = sendIntent.kvdQxComposerInputRevisionV1
   const body = kvdQxComposerText()
-  if (!chat.current || !kvdQxComposerHasSendPayloadV671()) return
+  const isEmpty = !kvdQxComposerHasSendPayloadV671()
+  const gift = isEmpty ? giftOf(press) : null
+  if (!chat.current || (isEmpty && !gift)) return
   const keepsKeyboard = kvdQxComposerFocusActiveV780() || kvdQxSendComposerFocusLeaseActiveV797()
   if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-start')
   if (cannotSend()) return
-  kvdQxMarkNonGiftSendV1(chat.current)
+  if (!body && !gift) return kvdQxSendPickedMediaNow(pickedMedia.files)
+  if (!gift) kvdQxMarkNonGiftSendV1(chat.current)
   const cue = kvdQxChatSoundsV1.intent()
-  const item = completeItem({ body, reply_to: chat.replyTo, client_nonce: textNonce() })
+  const content = gift ? giftContent(gift) : { body }
+  const item = completeItem({ ...content, reply_to: chat.replyTo, client_nonce: textNonce() })
+  if (gift) playOwnGift(gift, item)
   const stored = storeQueueItem(item)
   if (stored) {
     // On its way first: to draw the row takes the browser longer than others wait for the message.
@@ -51,7 +68,7 @@ export async function sendMsg(): Promise<void> {
     kvdQxOfflinePaintBubble(stored)
   }
   kvdQxComposerHardClear(item.conversation_id, body, revision)
-  chat.replyTo = 0
+  clearReply()
   if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-clear')
   // To begin a request takes as long as all the rest: the member sees the row first.
   kvdQxAfterPaintOrTimeoutV685(stopTypingNow)
@@ -62,7 +79,7 @@ export async function sendMsg(): Promise<void> {
 
 /** Says so when the open conversation takes no messages. */
 function cannotSend(): boolean {
-  if (!kvdQxThreadIsBlocked(chat.currentConv) && kvdQxCanWrite(chat.currentConv)) return false
+  if (!kvdQxCurrentConvBlocked()) return false
   ask.kvdQxEnsureBlockedNotice()
   navigator.vibrate?.(18)
   return true

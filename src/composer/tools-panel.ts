@@ -1,6 +1,6 @@
 /**
  * On a desktop the attach buttons fold away while the member writes; a toggle unfolds them. The style sheet does the
- * folding, by the classes that are written here.
+ * folding, by the class that is written here.
  */
 import { chat } from '../core/chat.ts'
 import { remember } from '../core/device-store.ts'
@@ -22,7 +22,6 @@ export function kvdQxSyncComposerFaceState(): void {
   if (!page.inp) return
   const desktop = kvdQxIsDesktopWebComposer()
   const writing = desktop && Boolean(chat.current) && !inHomeMode() && document.activeElement === page.inp
-  page.panel.classList.toggle('kvdComposerWriting', writing)
   if (desktop && !writing && toolsOpen()) openTools(false)
   const toggle = page.keyboardToolsToggle
   if (!toggle) return
@@ -39,15 +38,20 @@ export function kvdQxCollapseComposerToolsForTyping(): void {
 export function installToolsPanel(): void {
   const toggle = page.keyboardToolsToggle
   if (!toggle) return
-  toggle.ariaExpanded = 'false'
+  kvdQxSyncComposerFaceState()
+  // Closed at once, they could not take the focus that leaves the box for one of them.
+  toggle.parentElement!.addEventListener('focusout', ({ relatedTarget }) => {
+    if (!(relatedTarget instanceof Element && relatedTarget.matches('.kvdPelorixTool'))) kvdQxSyncComposerFaceState()
+  })
   // The box keeps the focus.
   toggle.addEventListener('pointerdown', (press) => kvdQxIsDesktopWebComposer() && press.preventDefault())
   toggle.addEventListener('click', (click) => {
     if (!kvdQxIsDesktopWebComposer()) return
     click.preventDefault()
     click.stopPropagation()
+    // First of all, since the tools close when the box gets the focus.
+    focusComposer()
     openTools(!toolsOpen())
     kvdQxSyncComposerFaceState()
-    focusComposer()
   })
 }

@@ -2,6 +2,7 @@
  * Tells the server whether the member is writing in the open conversation: "on" with the first letter, again every
  * few seconds while the writing goes on, "off" after a pause, on a send and when the text is gone.
  */
+import { fresh } from '../core/api-request.ts'
 import { chat } from '../core/chat.ts'
 import { inHomeMode, qxPageVisible } from '../core/page.ts'
 import { kvdQxRtPoke } from '../core/realtime-channel.ts'
@@ -16,8 +17,6 @@ let on = false
 let lastSentAt = 0
 let pauseTimer = 0
 let heartbeat = 0
-
-export const qxTypingHasText = composerShowsText
 
 /** A change is always sent, a repetition only when forced and not too soon. */
 export function setTyping(typing: boolean, force = false): void {
@@ -71,13 +70,7 @@ async function send(conversationId: number, typing: boolean, changed: boolean): 
   const now = Date.now()
   const stamp = `${now}_${Math.random().toString(36).slice(2)}`
   const address = `?api=typing&conversation_id=${conversationId}&typing=${typing ? 1 : 0}&_=${stamp}`
-  const options: RequestInit = {
-    cache: 'no-store',
-    credentials: 'same-origin',
-    keepalive: true,
-    headers: { 'Cache-Control': 'no-cache', Pragma: 'no-cache' },
-  }
-  await fetch(address, options).catch(() => {
+  await fetch(address, { ...fresh, keepalive: true }).catch(() => {
     const picture = new Image()
     picture.referrerPolicy = 'same-origin'
     picture.src = address

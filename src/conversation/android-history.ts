@@ -28,7 +28,7 @@ import {
   olderHistory,
 } from './older-history.ts'
 import { idsOfRow, kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from './row-release.ts'
-import { kvdQxThreadHistoryScopeV1, type HistoryScope } from './verified-position.ts'
+import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1, type HistoryScope } from './verified-position.ts'
 
 const KVD_QXCHAT_ANDROID_OLDER_BATCH_V820 = 32
 const KVD_QXCHAT_ANDROID_LIVE_DOM_CAP_V832 = 36
@@ -79,7 +79,9 @@ async function loadFromServer(scope: HistoryScope): Promise<number> {
   const sourceKey = kvdQxThreadHistoryVersionV1(answer)
   if (messages.length) void kvdQxArchivePutManyV741(scope.cid, messages, { sourceKey })
   const added = await kvdQxPrependHistoryRowsV837(messages, before, scope)
-  olderHistory.qxOlderMessagesDone = !answer.has_more_before
+  // The rows take some frames, and the member may scroll or leave meanwhile.
+  const isWhole = kvdQxThreadHistoryOwnsV1(scope) && kvdQxOldestVisibleMessageId() <= (num(messages[0]?.id) || before)
+  if (isWhole) olderHistory.qxOlderMessagesDone = !answer.has_more_before
   return added
 }
 

@@ -1,10 +1,18 @@
-/** What the page's call module may know of the open conversation. It reads; it changes nothing. */
+/** The page's call module: how it comes, and what it may know of the open conversation. It changes nothing. */
 import { chat, me } from '../core/chat.ts'
 import { convTitle, isWebNotifyConversation } from '../core/conversations.ts'
-import { guard } from '../core/guard.ts'
+import { guard, guardAsync } from '../core/guard.ts'
 import { aliasName, displayName, entryOf, same } from '../core/names.ts'
-import { publish } from '../core/page.ts'
+import { pageGlobal, publish } from '../core/page.ts'
 import { trimmed } from '../core/text.ts'
+
+/** It is loaded when it is first needed. Answers whether there is one. */
+export const loadCallModule = (reason: string): Promise<boolean> =>
+  guardAsync(async () => {
+    const load = pageGlobal<(reason: string) => Promise<unknown>>('__kvdPelorixLoadVoice')
+    await load?.(reason)
+    return load !== undefined
+  }, false)
 
 const nobody = 'Másik fél'
 

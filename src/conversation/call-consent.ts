@@ -8,6 +8,7 @@ import { wait } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { pageGlobal, publish } from '../core/page.ts'
 import { trimmed } from '../core/text.ts'
+import { loadCallModule } from './call-bridge.ts'
 
 const protocol = 1
 const retryMs = 200
@@ -20,11 +21,11 @@ export function kvdQxCallConsentBootstrapV148(): void {
   publish('__kvdQxCallConsentAppProtocolV148', protocol)
   publish('__kvdQxConfirmCallConsentProtocolV148', confirm)
   if (!isSecureApp()) return
-  void loadCallModule()
+  void checkCallModule()
   void confirmSoon()
   addEventListener('online', () => {
     refreshTried = false
-    void loadCallModule()
+    void checkCallModule()
     confirm()
   })
 }
@@ -47,9 +48,8 @@ function confirm(): boolean {
   )
 }
 
-async function loadCallModule(): Promise<void> {
-  const load = pageGlobal<(reason: string) => Promise<unknown>>('__kvdPelorixLoadVoice')
-  const isLoaded = load && (await guardAsync(() => load('call-consent-protocol').then(() => true), false))
+async function checkCallModule(): Promise<void> {
+  const isLoaded = await loadCallModule('call-consent-protocol')
   if (!isLoaded || (!confirm() && !speaksProtocol('Voice'))) await refreshRelease()
 }
 

@@ -4,6 +4,7 @@
  */
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
+import { conversationIn } from '../core/conversations.ts'
 import { inHomeMode, publish, qxPageVisible } from '../core/page.ts'
 import { kvdQxRtPoke } from '../core/realtime-channel.ts'
 import type { Message } from '../core/records.ts'
@@ -35,11 +36,8 @@ function detailOf(event: Event): Record<string, unknown> {
   return isRecord(detail) ? detail : {}
 }
 
-const conversationOf = (detail: Record<string, unknown>): number =>
-  num(detail.conversation_id || detail.conv_id || detail.chat_id)
-
 function callEnded(detail: Record<string, unknown>): void {
-  const id = conversationOf(detail)
+  const id = conversationIn(detail)
   if (!(id > 0)) return
   if (trimmed(detail.state).toLowerCase() === 'missed') {
     quiet.delete(id)
@@ -97,7 +95,7 @@ export function kvdQxDrainCallEndRefreshV690(): void {
 }
 
 function voicemailSaved(detail: Record<string, unknown>): void {
-  const conversation = conversationOf(detail)
+  const conversation = conversationIn(detail)
   if (!(conversation > 0)) return
   const message = isRecord(detail.message) ? (detail.message as unknown as Message) : undefined
   const id = num(detail.message_id || message?.id)

@@ -10,11 +10,10 @@ import { kvdAlert } from '../core/dialogs.ts'
 import { guardAsync } from '../core/guard.ts'
 import { $, page, pageGlobal } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
-import { installCallBridge } from './call-bridge.ts'
+import { installCallBridge, loadCallModule } from './call-bridge.ts'
 import { kvdQxCallConsentBootstrapV148 } from './call-consent.ts'
 import { installCallEvents } from './call-events.ts'
-
-export { kvdQxApplyCallEndQuietToState, kvdQxDrainCallEndRefreshV690 } from './call-events.ts'
+import { kvdQxCloseHeaderThreadMenu } from './header-menu.ts'
 
 /** The page's call module, once it is loaded. */
 interface CallModule {
@@ -50,6 +49,7 @@ export async function kvdPelorixStartVoiceFromHeader(click: Event): Promise<void
   click.stopPropagation()
   const voice = page.voiceHeadBtn as HTMLButtonElement | null
   if (voice?.disabled || voice?.classList.contains('kvdQxVoiceOffline')) return
+  kvdQxCloseHeaderThreadMenu()
   soundPause.kvdQxSoundCallPendingV1 = true
   kvdQxChatSoundsV1.stop()
   const problem = await guardAsync(() => startCall(click, withVideo))
@@ -81,8 +81,7 @@ async function startCall(userEvent: Event, withVideo: boolean): Promise<string |
 }
 
 async function loadModules(withVideo: boolean): Promise<void> {
-  const load = pageGlobal<(reason: string) => Promise<unknown>>('__kvdPelorixLoadVoice')
-  if (load && !pageGlobal('KVDVoice')) await guardAsync(() => load('user-call'))
+  if (!pageGlobal('KVDVoice')) await loadCallModule('user-call')
   const loadRecorder = pageGlobal<(reason: string) => Promise<unknown>>('__kvdPelorixLoadVoicemail')
   if (withVideo || !loadRecorder) return
   await guardAsync(() => loadRecorder('user-outgoing-call'))

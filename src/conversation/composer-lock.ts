@@ -8,7 +8,9 @@ import { composerInput, type ComposerInput } from '../composer/rich-input.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxThreadIsBlocked } from '../core/conversations.ts'
 import { kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { page } from '../core/page.ts'
+import { stateLoad } from '../core/state-refresh.ts'
 import { build, html } from '../core/text.ts'
 import { forceLogBottom } from '../message-view/log-scroll.ts'
 
@@ -28,10 +30,20 @@ export const kvdQxIsCurrentReadonly = (): boolean =>
 
 export const kvdQxCannotSendCurrent = (): boolean => kvdQxIsCurrentBlocked() || kvdQxIsCurrentReadonly()
 
-/** Brings the composer in line with what the open conversation allows; safe to call at any time. */
+/** A page that has just started learns in a moment whether the two are still friends: until then nothing looks locked. */
+function showsReadonly(): boolean {
+  const isAsking = chat.state?._offline_cached && !stateLoad.qxStateFailCount && !kvdQxIsDefinitelyOfflineV537()
+  return kvdQxIsCurrentReadonly() && !(isAsking && kvdQxPrivateConnectionPending(openRecord()))
+}
+
+/**
+ * Brings the composer in line with what the open conversation allows; safe to call at any time. An edit that runs keeps
+ * its words, and its end calls this again.
+ */
 export function kvdQxSyncBlockedComposer(): void {
+  if (chat.kvdPelorixEditTarget) return
   const isBlocked = kvdQxIsCurrentBlocked()
-  const isReadonly = kvdQxIsCurrentReadonly()
+  const isReadonly = showsReadonly()
   page.panel.classList.toggle('kvdQxChatUnavailable', isBlocked)
   page.panel.classList.toggle('kvdQxChatReadonly', isReadonly)
   for (const name of buttons) {
@@ -49,7 +61,6 @@ function lock(box: ComposerInput, placeholder: string): void {
     qxSaveDraftFor(chat.current)
     box.value = ''
     box.readOnly = true
-    box.classList.add('is-chat-unavailable')
     refreshComposer()
   }
   if (box.placeholder !== placeholder) box.placeholder = placeholder
@@ -57,7 +68,6 @@ function lock(box: ComposerInput, placeholder: string): void {
 
 function unlock(box: ComposerInput): void {
   box.readOnly = false
-  box.classList.remove('is-chat-unavailable')
   if ([unavailable, readonly].includes(box.placeholder)) box.placeholder = writable
   qxRestoreDraftFor(chat.current)
 }
@@ -84,7 +94,7 @@ export function kvdQxEnsureBlockedNotice(): void {
 
 function noticeOfLock(): Notice | undefined {
   if (kvdQxIsCurrentBlocked()) return { kind: 'blocked', classes: 'is-blocked', text: unavailable }
-  if (!kvdQxIsCurrentReadonly()) return undefined
+  if (!showsReadonly()) return undefined
   const text = kvdQxPrivateConnectionPending(chat.currentConv)
     ? 'Offline módban a mentett üzenetek olvashatók.'
     : 'Ebben a beszélgetésben csak olvasási jogod van.'

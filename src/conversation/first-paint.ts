@@ -2,6 +2,8 @@
  * What an opened conversation shows before the site has been asked: its rows as they were left, or what the device has
  * kept of them. The reading itself stands in local-paint.ts and resident-threads.ts.
  */
+import { usedColourMap } from '../appearance/member-colours.ts'
+import { kvdQxScheduleHydrate } from '../appearance/row-colours.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
 import { chat } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
@@ -9,6 +11,7 @@ import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { page } from '../core/page.ts'
 import { build, html, num } from '../core/text.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
+import { showCurrentPeople } from '../message-view/current-people.ts'
 import { forceLogBottom, kvdQxClearManualBottomHold, logScroll, scrollLogTo } from '../message-view/log-scroll.ts'
 import { kvdQxEnsureBlockedNotice } from './composer-lock.ts'
 import {
@@ -70,9 +73,11 @@ function paintNewest(conversation: number): void {
 export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
   const kept = kvdQxTakeResidentHistoryV1(conversation)
   if (!kept) return false
-  const { frag, msgStore, lastId, olderDone, scrollTop } = kept
+  const { frag, msgStore, lastId, olderDone, scrollTop, colours, state } = kept
   page.log.replaceChildren(frag)
+  if (colours !== usedColourMap()) kvdQxScheduleHydrate(page.log, true)
   Object.assign(chat, { msgStore, lastId })
+  if (state !== chat.state) showCurrentPeople()
   olderHistory.qxOlderMessagesDone = olderDone
   if (logScroll.qxWantedScrollMode === 'bottom') {
     kvdQxClearManualBottomHold()

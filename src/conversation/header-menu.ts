@@ -4,16 +4,20 @@
  */
 import archive from '../../art/icons/archive.svg'
 import block from '../../art/icons/block.svg'
+import eyeHidden from '../../art/icons/eye-hidden.svg'
 import eyeOff from '../../art/icons/eye-off.svg'
 import eye from '../../art/icons/eye.svg'
 import nickname from '../../art/icons/nickname.svg'
+import theme from '../../art/icons/theme.svg'
 import trash from '../../art/icons/trash.svg'
+import { kvdQxOpenThemePickerV238 } from '../appearance/theme-picker.ts'
 import { callBridge, type Bridge } from '../core/android-app.ts'
 import { chat } from '../core/chat.ts'
-import { convTitle, isWebNotifyConversation } from '../core/conversations.ts'
+import { convTitle, isWebNotifyConversation, ownsNotices } from '../core/conversations.ts'
 import { kvdQxFlag } from '../core/flags.ts'
 import { icon } from '../core/icons.ts'
-import { page, pageGlobal, publish, setHidden } from '../core/page.ts'
+import { closeLayer, openLayer } from '../core/layers.ts'
+import { page, pageGlobal, publish } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, fill, html, type Markup } from '../core/text.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
@@ -43,17 +47,29 @@ let items: Item[] = []
 
 export function installHeaderMenu(): void {
   page.headerMenuBtn?.addEventListener('click', kvdQxOpenHeaderThreadMenu)
+  page.panel.addEventListener('pointerdown', pressBeside, true)
   followLogScroll({ begins: kvdQxCloseHeaderThreadMenu })
   publish('kvdQxOpenHeaderThreadMenuV304', kvdQxOpenHeaderThreadMenu)
   publish('kvdQxCloseHeaderThreadMenuV304', kvdQxCloseHeaderThreadMenu)
   publish('kvdQxIsHeaderThreadMenuOpenV304', isOpen)
 }
 
-/** The website's own notices have nothing that could be done with them here. */
+/** With the website's own notices only their owner can do something. */
 export const kvdQxHeaderThreadMenuCanUse = (conversation: Conversation | null | undefined): boolean =>
-  Boolean(conversation?.id) && !isWebNotifyConversation(conversation)
+  Boolean(conversation?.id) && (!isWebNotifyConversation(conversation) || ownsNotices(conversation))
+
+let openNoticeVisibility = (): void => {}
+
+/** Tells what the only item does that the room of the notices has. */
+export function offerNoticeVisibility(open: () => void): void {
+  openNoticeVisibility = open
+}
 
 const isOpen = (): boolean => Boolean(menu?.isConnected) && !menu!.hidden
+
+function pressBeside({ target }: Event): void {
+  if (!page.headerMenuBtn?.contains(target as Node)) kvdQxCloseHeaderThreadMenu()
+}
 
 export function kvdQxOpenHeaderThreadMenu(event?: Event): void {
   event?.preventDefault()
@@ -63,16 +79,16 @@ export function kvdQxOpenHeaderThreadMenu(event?: Event): void {
   items = itemsFor(conversation)
   if (!menu?.isConnected) document.body.append((menu = buildMenu()))
   fill(menu.firstElementChild!, html`${items.map(itemHtml)}`)
-  setHidden(menu, false)
-  menu.classList.add('open')
+  // A click without a press comes from the keyboard, which has to go on in here: the menu is the last thing of the page.
+  const byKey = event instanceof MouseEvent && !event.detail
+  openLayer(menu, kvdQxCloseHeaderThreadMenu, byKey ? menu.querySelector('button') : null)
   page.headerMenuBtn?.setAttribute('aria-expanded', 'true')
   place(menu.firstElementChild as HTMLElement)
 }
 
 export function kvdQxCloseHeaderThreadMenu(): void {
   if (!isOpen()) return
-  setHidden(menu!, true)
-  menu!.classList.remove('open')
+  closeLayer(menu!)
   page.headerMenuBtn?.setAttribute('aria-expanded', 'false')
 }
 
@@ -109,8 +125,17 @@ function choose(click: MouseEvent): void {
   if (chat.current && chat.currentConv) void item.run(chat.currentConv, click)
 }
 
+const noticeVisibility: Item = {
+  action: 'webnotify_visibility',
+  icon: eyeHidden,
+  label: 'Ki lássa ezt?',
+  sub: 'Halvo állítja, kinek jelenjen meg ez a chatablak',
+  run: closing(() => openNoticeVisibility()),
+}
+
 function itemsFor(conversation: Conversation): Item[] {
-  const isPrivate = conversation.type === 'private'
+  if (isWebNotifyConversation(conversation)) return [noticeVisibility]
+  const withPeer = conversation.type === 'private' && !conversation.is_self
   const receipts = kvdQxFlag(conversation.my_read_receipts, true) === 1
   const { my_blocked: isBlocked, my_archived: isArchived } = conversation
   const change = (setting: OwnSetting) => async () => {
@@ -126,7 +151,14 @@ function itemsFor(conversation: Conversation): Item[] {
       sub: 'Fejlécnév ehhez a beszélgetéshez',
       run: closing(renameCurrentChatHeader),
     },
-    isPrivate &&
+    {
+      action: 'theme',
+      icon: theme,
+      label: 'Chat háttértéma',
+      sub: 'Fejléc hosszan nyomva is nyílik',
+      run: closing(() => kvdQxOpenThemePickerV238()),
+    },
+    withPeer &&
       typeof appBridge()?.editBluetoothContact === 'function' && {
         action: 'bluetooth_contact',
         icon: nickname,
@@ -134,7 +166,7 @@ function itemsFor(conversation: Conversation): Item[] {
         sub: 'Névjegy társítása ehhez a beszélgetéshez',
         run: kvdQxEditBluetoothContact,
       },
-    isPrivate && {
+    withPeer && {
       action: 'block',
       icon: block,
       label: isBlocked ? 'Tiltás feloldása' : 'Tiltás',
@@ -167,9 +199,11 @@ function itemsFor(conversation: Conversation): Item[] {
   return all.filter((item) => item !== false)
 }
 
-const closing = (run: (conversation: Conversation) => unknown) => (conversation: Conversation) => {
-  kvdQxCloseHeaderThreadMenu()
-  return run(conversation)
+function closing(run: (conversation: Conversation) => unknown) {
+  return (conversation: Conversation) => {
+    kvdQxCloseHeaderThreadMenu()
+    return run(conversation)
+  }
 }
 
 const appBridge = (): Bridge | undefined => pageGlobal<Bridge>('PelorixNative')

@@ -7,6 +7,7 @@ import { avatarHtml } from '../core/avatars.ts'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../core/call-buttons.ts'
 import { chat, me } from '../core/chat.ts'
 import { convOtherMembers, convTitle, isWebNotifyConversation, typingLabel } from '../core/conversations.ts'
+import { followers } from '../core/followers.ts'
 import { kvdQxCanWrite } from '../core/friend-gate.ts'
 import { guard } from '../core/guard.ts'
 import { displayName } from '../core/names.ts'
@@ -26,7 +27,6 @@ const veryLongTitle = 34
 const shownFields = [
   'id',
   'type',
-  'members',
   'my_archived',
   'my_blocked',
   'my_blocked_by_other',
@@ -41,13 +41,11 @@ const shownFields = [
   'can_manage_group_members',
 ] as const
 
-const followers: (() => void)[] = []
+const afterPainting = followers()
 let painted = ''
 
 /** Runs after every repaint: the typing line and the menus go by the same conversation. */
-export function onHeaderPainted(follower: () => void): void {
-  followers.push(follower)
-}
+export const onHeaderPainted = afterPainting.add
 
 /** Answers whether anything had to be painted. */
 export function renderHeader(force = false): boolean {
@@ -60,13 +58,14 @@ export function renderHeader(force = false): boolean {
   paintMembers(conversation)
   offerCalls(conversation)
   offerMenu(conversation)
-  for (const follower of followers) guard(follower)
+  afterPainting.tell()
   return true
 }
 
 const lookOf = (conversation: Open): string =>
   JSON.stringify([
     convTitle(conversation),
+    conversation?.members?.map(displayName),
     typingLabel(conversation),
     privateOtherAvailabilityText(conversation),
     avatarOf(conversation)?.toString(),

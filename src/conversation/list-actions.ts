@@ -2,6 +2,7 @@
  * What a member sets for one conversation and for themselves alone: its place in the archive, whether the other one may
  * write, whether reading is reported. The list's own menu and the conversation's header share these operations.
  */
+import { reasonOf } from '../core/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { wait } from '../core/clock.ts'
@@ -9,11 +10,24 @@ import { kvdAlert, kvdConfirm } from '../core/dialogs.ts'
 import { kvdQxFlag } from '../core/flags.ts'
 import { homeFolder, type HomeFolder } from '../core/home-folder.ts'
 import type { ApiResult, Conversation, Flag, State } from '../core/records.ts'
+import { reloadState } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from './composer-lock.ts'
 import { kvdQxClearReadActive } from './read-marks.ts'
 
+/** Each with the field that carries the wanted value: with it a request that is repeated does no harm. */
+const settings = {
+  archive: 'archived',
+  block: 'blocked',
+  mute: 'muted',
+  pin: 'pinned',
+  read_receipts: 'read_receipts',
+  unread: 'unread',
+}
+
+export type ListSetting = keyof typeof settings
+/** Those that the header's menu switches over. */
 export type OwnSetting = 'archive' | 'block' | 'read_receipts'
 
 /** What an answer may bring of a conversation's record. */
@@ -39,9 +53,6 @@ const questions: Partial<Record<OwnSetting, string>> = {
   block: 'Tiltod ezt a beszélgetést?\n\nA másik fél nem tud írni, és nálad a Tiltott mappába kerül.',
 }
 
-/** The part of an alert that says what went wrong. */
-export const reasonOf = ({ err, detail }: ApiResult): string => [err || 'hiba', detail].filter(Boolean).join(' — ')
-
 export function copyOwnFields(conversation: Conversation, answer: ApiResult): void {
   for (const field of ownFields) if (field in answer) Object.assign(conversation, { [field]: answer[field] })
 }
@@ -55,14 +66,14 @@ export async function kvdQxRunCurrentConversationListAction(setting: OwnSetting)
   const question = wanted ? questions[setting] : undefined
   if (question && (await kvdConfirm(question)) !== true) return
 
-  const answer = await send(id, setting, wanted)
+  const answer = await changeListSetting(id, setting, wanted)
   if (answer.err === 'busy') return
   if (!answer.ok) return void kvdAlert(`Művelet nem sikerült: ${reasonOf(answer)}`)
   if (setting === 'archive') return showArchived(id, wanted)
   for (const record of new Set([conversationById(id), chat.currentConv])) {
     if (record?.id === id) copyOwnFields(record, answer)
   }
-  await ask.loadState()
+  await reloadState()
   showChanged(id, setting)
 }
 
@@ -71,15 +82,11 @@ function switchedOver(conversation: Conversation, setting: OwnSetting): Flag {
   return conversation[setting === 'archive' ? 'my_archived' : 'my_blocked'] ? 0 : 1
 }
 
-/** With the wanted value a request that is repeated does no harm. */
-const send = (id: number, setting: OwnSetting, wanted: Flag): Promise<ApiResult> =>
-  setting === 'archive'
-    ? kvdQxSetArchivedV640(id, wanted)
-    : api('conversation_list_action', {
-        conversation_id: id,
-        action: setting,
-        [setting === 'block' ? 'blocked' : setting]: wanted,
-      })
+export const changeListSetting = (id: number, setting: ListSetting, wanted: Flag): Promise<ApiResult> =>
+  setting === 'archive' ? kvdQxSetArchivedV640(id, wanted) : request(id, setting, wanted)
+
+const request = (id: number, setting: ListSetting, wanted: Flag): Promise<ApiResult> =>
+  api('conversation_list_action', { conversation_id: id, action: setting, [settings[setting]]: wanted })
 
 /** The archive call has led back to the list, unless the member has opened something else. */
 function showArchived(id: number, archived: Flag): void {
@@ -119,11 +126,10 @@ export async function kvdQxSetArchivedV640(id: number, wanted: Flag): Promise<Ap
 }
 
 async function requestArchived(id: number, wanted: Flag): Promise<ApiResult> {
-  const request = () => api('conversation_list_action', { conversation_id: id, action: 'archive', archived: wanted })
-  let answer = await request()
+  let answer = await request(id, 'archive', wanted)
   if (answer.err === 'db_busy') {
     await wait(busyDatabaseMs)
-    answer = await request()
+    answer = await request(id, 'archive', wanted)
   }
   if (answer.ok) return num(answer.my_archived) === wanted ? answer : { ok: false, err: 'archive_state_mismatch' }
   if (['server_timeout', 'bad_json'].includes(answer.err ?? '') && (await serverHasArchived(id)) === wanted) {

@@ -2,7 +2,7 @@
  * A load of messages that failed. Who has messages on screen sees nothing of it, and the load is tried again; a notice
  * stands only in an empty log.
  */
-import { kvdQxIsOfflineApiError } from '../core/api-failures.ts'
+import { failureReason, kvdQxIsOfflineApiError } from '../core/api-failures.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from '../core/network.ts'
 import { page } from '../core/page.ts'
 import type { ApiResult } from '../core/records.ts'
@@ -16,7 +16,6 @@ import { kvdQxKeepUiOnOffline } from './offline-view.ts'
 /** A failure of a small load says nothing new so soon after another. */
 const quietMs = 4000
 const probeMs = 120
-const longestDetail = 180
 
 let failedAt = 0
 
@@ -26,17 +25,16 @@ export function showLoadFailure({ conversation, full }: Load, answer: ApiResult)
   const hasRows = messageRows().length > 0
   if (hasRows || !isRepeated) failedAt = Date.now()
   if (hasRows || isRepeated) return
-  if (!kvdQxIsOfflineApiError(answer)) showError(answer)
-  else if (kvdQxIsDefinitelyOfflineV537()) {
+  if (!kvdQxIsOfflineApiError(answer)) {
+    fill(
+      page.log,
+      html`<div class="kvdQxThreadNotice is-error">Nem tölt be a beszélgetés: ${failureReason(answer)}</div>`,
+    )
+  } else if (kvdQxIsDefinitelyOfflineV537()) {
     kvdQxKeepUiOnOffline('Nincs internetkapcsolat. Írni tudsz, elküldöm ha visszajött a net.')
   } else {
     kvdQxScheduleConnectivityProbeV537(probeMs)
     if (qxRenderCachedMessages(conversation)) return
     fill(page.log, html`<div class="kvdQxThreadNotice">Kapcsolódási hiba – újrapróbálom…</div>`)
   }
-}
-
-function showError({ err, detail }: ApiResult): void {
-  const reason = `${err || 'ismeretlen'}${detail ? ` — ${detail.slice(0, longestDetail)}` : ''}`
-  fill(page.log, html`<div class="kvdQxThreadNotice is-error">Nem tölt be a beszélgetés: ${reason}</div>`)
 }

@@ -2,17 +2,19 @@
  * Brings the open conversation's messages up to date with the server. Whoever knows of something newer calls this. An
  * answer is dropped when anything has come between: another opening, another member, a clear.
  */
+import { playReceivedGift } from '../appearance/gift-arrivals.ts'
 import { followSends } from '../composer/confirmed-sends.ts'
 import type { LoadOptions } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
+import { kvdPelorixIsIOS } from '../core/device-platform.ts'
 import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
 import { guardAsync } from '../core/guard.ts'
-import { qxCanPoll } from '../core/poll-permission.ts'
+import { qxPageVisible } from '../core/page.ts'
+import { kvdQxDeleteCriticalActive, onDeleteCriticalEnd } from '../core/poll-permission.ts'
 import { api } from '../core/transport.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueMessagesAfterScrollV737 } from '../message-view/log-scroll.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
-import { kvdQxIsIOSConversationOpenV791 } from '../message-view/opening-scroll.ts'
 import { messageRows } from '../message-view/row-lookup.ts'
 import { onSendConfirmed } from '../message-view/unsent-messages.ts'
 import { kvdQxLinkPreviewWorkerKickV691, kvdQxScheduleLinkPreviewAckRefreshV852 } from './link-preview-worker.ts'
@@ -31,6 +33,7 @@ const previewWorkMs = 20
 /** Has what this device sends survive the loads of that moment, and get its link preview. */
 export function installMessageLoading(): void {
   followLogScroll({ isLoading: () => messageLoad.qxMessagesBusy })
+  onDeleteCriticalEnd(() => messageLoad.qxMessagesBusy || endMessageLoad())
   onSendConfirmed(kvdQxRememberLocalSendAckV742)
   followSends({
     stored(message) {
@@ -50,11 +53,11 @@ export function installMessageLoading(): void {
  */
 export async function loadMessages(scroll: boolean, full: boolean, options: LoadOptions = {}): Promise<void> {
   const opens = options.openInitial === true
-  if (!chat.current || kvdQxPrivateConnectionPending(chat.currentConv) || !(opens || qxCanPoll())) return
+  if (!chat.current || kvdQxPrivateConnectionPending(chat.currentConv) || !(opens || qxPageVisible())) return
   const whole = full && !onlyAppends(options)
   // The first load after an opening waits for nothing, not even for another that has begun meanwhile.
   if (!opens && kvdQxNativeScrollingV733()) return kvdQxQueueMessagesAfterScrollV737(whole, scroll)
-  if (!opens && messageLoad.qxMessagesBusy) return loadAgainAfterThis(scroll, whole)
+  if (!opens && (messageLoad.qxMessagesBusy || kvdQxDeleteCriticalActive())) return loadAgainAfterThis(scroll, whole)
 
   const isNewest = beginMessageLoad()
   await guardAsync(() => run(planLoad(scroll, whole, options), isNewest))
@@ -63,7 +66,7 @@ export async function loadMessages(scroll: boolean, full: boolean, options: Load
 
 /** On iPhones rows on screen are only added to, as long as the server doesn't send a whole page by itself. */
 const onlyAppends = ({ clearReloadV766: afterClear, historySync }: LoadOptions): boolean =>
-  kvdQxIsIOSConversationOpenV791() && !afterClear && !historySync && messageRows().length > 0
+  kvdPelorixIsIOS() && !afterClear && !historySync && messageRows().length > 0
 
 async function run(load: Load, isNewest: () => boolean): Promise<void> {
   const answer = await api(addressOf(load), {}, 'GET')
@@ -77,5 +80,6 @@ async function run(load: Load, isNewest: () => boolean): Promise<void> {
   await new Promise<void>((drawn) => kvdQxAfterPaintOrTimeoutV685(drawn))
   if (!isNewest()) return
   finishPage(load, page)
+  playReceivedGift(page.messages, load.conversation, page.full)
   kvdQxThreadHistorySaveV1(load.request, answer, page.full, page.messages, removedIds)
 }

@@ -12,7 +12,6 @@ import { num } from '../core/text.ts'
 import { kvdQxResetCriticalRetryV709 } from './critical-retry.ts'
 import type { Load } from './load-plan.ts'
 import { noteNextPage } from './message-load.ts'
-import { kvdQxCanMarkRead } from './read-active.ts'
 import { kvdQxSetConversationUnreadLocalV750 } from './read-marks.ts'
 import { kvdQxMergeLocalSendAcksIntoSnapshotV742 } from './send-acks.ts'
 
@@ -31,7 +30,8 @@ export function acceptPage(load: Load, answer: ApiResult): LoadedPage | undefine
   if (!accepted) return undefined
   kvdQxResetCriticalRetryV709('messages')
   if (answer.bubble_colors) kvdQxSyncBubbleColors(answer.bubble_colors)
-  if (kvdQxCanMarkRead(conversation)) kvdQxSetConversationUnreadLocalV750(conversation, num(answer.unread))
+  // Also while nothing may be marked: the member's next touch marks what is unread here.
+  kvdQxSetConversationUnreadLocalV750(conversation, num(answer.unread))
 
   const { content_mode: mode } = answer
   const full = load.full || mode === 'reconcile' || (mode === 'snapshot' && request.after === 0)

@@ -6,7 +6,6 @@ import { onRaisedCutoff } from '../core/clear-cutoffs.ts'
 import { onFullStore } from '../core/device-store.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { onMediaShown } from '../message-view/confirmed-media.ts'
 import { kvdQxNativeScrollingV733 } from '../message-view/log-scroll.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
 import { kvdQxOldestVisibleMessageId } from '../message-view/row-lookup.ts'
@@ -29,15 +28,19 @@ export function installLocalHistory(): void {
   onConversationForgotten(dropResidentThread)
   putOffArchiveWhile(kvdQxNativeScrollingV733)
   onArchiveSynced(showWhatWasSynced)
-  followLogScroll({ nearTop: loadOlder, atTop: kvdQxAndroidEnsureHistoryScrollableV833 })
+  followLogScroll({ nearTop: loadOlder, atTop: pullAtTop })
   followSends({ stored: keepSent, shown: kvdQxSchedulePostSendCatchupV832 })
-  onMediaShown(kvdQxSchedulePostSendCatchupV832)
   onStatusesShown(keepStatuses)
   installLogWindow()
 }
 
 function loadOlder(conversation: number): void {
   if (!olderHistory.qxOlderMessagesDone) void kvdQxAndroidLoadOlderOnDemandV820(conversation)
+}
+
+/** Who pulls at a log that can't go any further scrolls nothing, and still wants what is older. */
+function pullAtTop(conversation: number, delayMs: number): void {
+  if (!kvdQxAndroidEnsureHistoryScrollableV833(conversation, delayMs) && !delayMs) loadOlder(conversation)
 }
 
 /** The queue has let go of it: should the page end now, it must still be there without the network. */

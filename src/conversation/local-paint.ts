@@ -30,6 +30,7 @@ import { kvdQxArchiveHydrateCurrentThreadV741 } from './older-history.ts'
 import {
   kvdQxRestoreHistoryPositionV1,
   kvdQxThreadHistoryOwnsV1,
+  kvdQxThreadHistoryPositionV1,
   kvdQxThreadHistoryScopeV1,
 } from './verified-position.ts'
 
@@ -44,12 +45,15 @@ const firstRowCount = (): number => firstRows[kvdQxNativeAndroidRuntimeV800() ? 
 const mayPaint = (conversation: number): boolean =>
   conversation > 0 && conversation === chat.current && !kvdChatFriendBlocksOpen(conversation)
 
+/** What the device has is older than what came meanwhile, for example with an event. */
+const serverHasAnswered = (conversation: number): boolean => kvdQxThreadHistoryPositionV1(conversation) !== undefined
+
 /** Answers whether it painted anything. */
 export async function kvdQxRestoreConversationFromArchiveV800(conversation: number): Promise<boolean> {
   if (!mayPaint(conversation)) return false
   const scope = kvdQxThreadHistoryScopeV1(conversation)
   const { rows, meta } = await kvdQxArchiveReadPageV2(conversation, 0, firstRowCount())
-  if (!kvdQxThreadHistoryOwnsV1(scope) || !mayPaint(conversation)) return false
+  if (!kvdQxThreadHistoryOwnsV1(scope) || !mayPaint(conversation) || serverHasAnswered(conversation)) return false
   if (!kvdQxSameHistoryVisibilityV1(meta?.contentChangeKey, kvdQxThreadHistoryVersionV1(chat.currentConv))) return false
   const floor = oldestShown(meta)
   const shown = rows.filter(({ id }) => num(id) >= floor)
@@ -83,7 +87,7 @@ function oldestShown(record: ThreadRecord | undefined): number {
 
 /** The same from the small cache, which answers at once. */
 export function qxRenderCachedMessages(conversation: number): boolean {
-  if (!mayPaint(conversation)) return false
+  if (!mayPaint(conversation) || serverHasAnswered(conversation)) return false
   const limit = kvdQxNativeAndroidRuntimeV800() ? KVD_QXCHAT_ANDROID_RECENT_CACHE_SLICE_V821 : 0
   return paint(conversation, qxReadMsgCache(conversation, limit).slice(-firstRowCount()))
 }

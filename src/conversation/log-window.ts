@@ -3,13 +3,15 @@
  * page would cost more than the one before. Rows far from the view go and come back from the archive as the member nears
  * them: those above as any older message does (older-history.ts), those below from here.
  */
+import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import { num } from '../core/text.ts'
+import { joinRuns } from '../message-view/date-separators.ts'
 import { forceLogBottom, isChatView, logScroll, scrollLogTo } from '../message-view/log-scroll.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
-import type { MessageRow } from '../message-view/row-lookup.ts'
+import { kvdQxOldestVisibleMessageId, type MessageRow } from '../message-view/row-lookup.ts'
 import { kvdQxRowOrderIdV734 } from '../message-view/row-order.ts'
 import { trustedFloor } from '../store/archive-put.ts'
 import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../store/archive.ts'
@@ -109,8 +111,17 @@ async function addNext(scope: HistoryScope, last: number): Promise<boolean> {
   if (!kvdQxThreadHistoryOwnsV1(scope)) return false
   const missing = messages.filter(({ id }) => !chat.msgStore.has(String(id)))
   kvdQxApplyLocalMessageDiffV800(scope.cid, missing, true)
-  end = messages.length < pageSize ? undefined : { scope, last: num(messages.at(-1)!.id) }
+  joinRuns()
+  if (messages.length === pageSize) end = { scope, last: num(messages.at(-1)!.id) }
+  else reachNewest(scope)
   return true
+}
+
+/** The server may have spoken of the newest messages alone while the member read further up. */
+function reachNewest({ cid }: HistoryScope): void {
+  end = undefined
+  const confirmed = num(kvdQxThreadHistoryPositionV1(cid)?.floor)
+  if (kvdQxOldestVisibleMessageId() < confirmed) void guardAsync(() => ask.loadMessages(false, true))
 }
 
 async function showNewest(scope: HistoryScope, last: number): Promise<boolean> {

@@ -8,11 +8,12 @@ import { kvdQxApplyDeleteTombstonesToMessages } from '../core/delete-tombstones.
 import type { ApiResult, Message } from '../core/records.ts'
 import { isRecord, num, trimmed } from '../core/text.ts'
 import { api } from '../core/transport.ts'
+import { forceLogBottom, kvdQxIsNearBottom } from '../message-view/log-scroll.ts'
 import { addMsg } from '../message-view/message-row.ts'
 import { kvdQxRowByMid } from '../message-view/row-lookup.ts'
-import { holdLog } from '../message-view/steady-log.ts'
+import { holdLog, memberHoldsLog } from '../message-view/steady-log.ts'
 
-const previewFields = ['link_url', 'link_title', 'link_description', 'link_image', 'link_site'] as const
+export const previewFields = ['link_url', 'link_title', 'link_description', 'link_image', 'link_site'] as const
 
 /** False for a message that is not loaded, or not of the open conversation. */
 export function kvdQxApplyMessagePatchV796(conversation: number, id: number, patch: Partial<Message>): boolean {
@@ -21,9 +22,11 @@ export function kvdQxApplyMessagePatchV796(conversation: number, id: number, pat
   if (!known) return false
   const message = { ...known, ...patch, id, conversation_id: conversation }
   chat.msgStore.set(String(id), message)
+  const wasAtEnd = kvdQxIsNearBottom() && !memberHoldsLog()
   const release = holdLog(id)
   const row = addMsg(message, null, { canonicalBatch: true })
-  release()
+  if (wasAtEnd) forceLogBottom(false, true)
+  else release()
   kvdQxScheduleHydrate(row, true)
   return true
 }

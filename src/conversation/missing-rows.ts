@@ -13,7 +13,7 @@ import { idsOfRow, kvdQxForgetMessageNodeRoot } from './row-release.ts'
 import { kvdQxExpireUnverifiedRowsV1, type HistoryRequest } from './verified-history.ts'
 
 /** Rows of messages that the server may not have had when it made the page. */
-const unsentRows = '.kvdQxSendPending[data-client-nonce], .kvdQxOfflinePending[data-client-nonce]'
+const unsentRows = '.kvdQxSendPending, .kvdQxOfflinePending'
 
 /** Takes out what a page lacks that will be shown as `display`. Answers the ids of the messages that are gone. */
 export function removeMissing(

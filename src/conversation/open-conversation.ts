@@ -3,7 +3,10 @@
  * only then is anything else done or anybody asked. A newer opening, or the return to the list, ends an older one at its
  * next step.
  */
+import { kvdQxThemeOnConversationOpenV238 } from '../appearance/theme-answers.ts'
+import { kvdQxThemePrepareOpenV690 } from '../appearance/theme-paint.ts'
 import { kvdQxEntryComposerReflow } from '../composer/composer-size.ts'
+import { focusIdleComposer } from '../composer/desktop-keys.ts'
 import { qxRestoreDraftFor, qxSaveDraftFor } from '../composer/drafts.ts'
 import { kvdQxRenderOfflineQueueForConversation } from '../composer/queued-rows.ts'
 import { resetTypingSignal } from '../composer/typing-signal.ts'
@@ -11,7 +14,7 @@ import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
 import { ask, type OpenOptions } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { whenIdle } from '../core/clock.ts'
-import { convTitle } from '../core/conversations.ts'
+import { kvdPelorixIsIOS } from '../core/device-platform.ts'
 import { recall } from '../core/device-store.ts'
 import { kvdChatFriendBlocksOpen } from '../core/friend-gate.ts'
 import { guard, guardAsync } from '../core/guard.ts'
@@ -20,9 +23,10 @@ import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../c
 import { inHomeMode, page, publish } from '../core/page.ts'
 import { stateLoad } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
+import { kvdQxDeliveryPaintRowsV1 } from '../message-view/delivery-receipts.ts'
 import { kvdQxNativeScrollingV733, logScroll } from '../message-view/log-scroll.ts'
 import { kvdQxResetNativeScrollForConversationOpenV739 } from '../message-view/member-scroll.ts'
-import { kvdQxIsIOSConversationOpenV791, stayAtEnd } from '../message-view/opening-scroll.ts'
+import { stayAtEnd } from '../message-view/opening-scroll.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
 import { qxClearPushForConversation } from '../notify/notifications.ts'
 import { kvdQxArchiveScheduleConversationV743 } from '../store/archive-sync.ts'
@@ -30,7 +34,7 @@ import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 import { kvdQxAndroidEnsureHistoryScrollableV833 } from './android-history.ts'
 import { kvdQxSyncBlockedComposer } from './composer-lock.ts'
 import { nextFrame, paintFromDevice, type RowSource } from './first-paint.ts'
-import { kvdQxSetHeaderTitle, renderHeader } from './header.ts'
+import { renderHeader } from './header.ts'
 import { kvdQxHistoryOpenConversation } from './history-entries.ts'
 import { messageLoad, resetMessageLoad } from './message-load.ts'
 import { olderHistory } from './older-history.ts'
@@ -74,7 +78,7 @@ export async function selectConv(id: number, options: OpenOptions = {}): Promise
 
   const isCurrent = source === 'resident' && isVerified(id)
   const loaded = startFirstLoad(id, source, unread)
-  noteView(id, options)
+  guard(() => noteView(id, options))
   chat.qxOpeningConv = false
   void loaded.then(() => isOurs() && finish(isCurrent, isOurs))
   settle(id, source, isOurs)
@@ -116,7 +120,7 @@ function takeTheScreen(id: number): void {
   resetMessageLoad()
   forgetHistoryPosition()
   Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
-  const toUnread = num(conversation?.unread) > 0 && !kvdQxIsIOSConversationOpenV791()
+  const toUnread = num(conversation?.unread) > 0 && !kvdPelorixIsIOS()
   logScroll.qxWantedScrollMode = toUnread ? 'first_unread' : 'bottom'
   // The pressed row has the focus, and the browser lays the page out before it lets go of that. Nothing has changed yet.
   page.log.replaceChildren()
@@ -125,14 +129,13 @@ function takeTheScreen(id: number): void {
 
 /** Whose conversation it is, and whether anything can be written there. */
 function showAround(): void {
+  guard(kvdQxThemePrepareOpenV690)
   kvdQxSyncBlockedComposer()
-  if (kvdQxNativeAndroidRuntimeV800()) kvdQxSetHeaderTitle(convTitle(chat.currentConv))
-  else renderHeader(true)
+  renderHeader(true)
 }
 
 /** For the next start of the page, the browser's history, and everybody who notifies the member. */
 function noteView(id: number, { history }: OpenOptions): void {
-  guard(() => renderHeader())
   qxRememberView('conversation', id)
   if (history !== false) kvdQxHistoryOpenConversation(id)
   ask.qxNotifyServiceWorkerState(true)
@@ -149,12 +152,15 @@ const startFirstLoad = (id: number, source: RowSource, unread: number): Promise<
 /** What the member needs only once they have read the first lines. */
 function settle(id: number, source: RowSource, isOurs: () => boolean): void {
   const isApp = kvdQxNativeAndroidRuntimeV800()
+  guard(() => kvdQxThemeOnConversationOpenV238(id))
   guard(() => kvdQxRenderOfflineQueueForConversation(id))
+  if (source === 'resident') kvdQxDeliveryPaintRowsV1()
   stayAtEnd()
   const prepareComposer = () => {
     if (!isOurs()) return
     qxRestoreDraftFor(id)
     kvdQxEntryComposerReflow()
+    focusIdleComposer()
   }
   if (isApp) setTimeout(prepareComposer, appDelays.composerMs)
   else guard(prepareComposer)

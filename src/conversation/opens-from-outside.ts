@@ -5,15 +5,18 @@
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { wait } from '../core/clock.ts'
+import { conversationIn } from '../core/conversations.ts'
 import { recall } from '../core/device-store.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../core/home-pin.ts'
 import { kvdQxConversationIntentGeneration, kvdQxConversationIntentOwnedV791 } from '../core/intent.ts'
-import { inHomeMode, pageGlobal, publish, qxPageVisible } from '../core/page.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
+import { inHomeMode, publish, qxPageVisible } from '../core/page.ts'
 import { qxCanPoll } from '../core/poll-permission.ts'
 import { kvdQxHomeStateChangedV770, stateLoad } from '../core/state-refresh.ts'
 import { isRecord, num } from '../core/text.ts'
 import { webAddress } from '../core/web-address.ts'
+import { loadCallModule } from './call-bridge.ts'
 import { historyLock, kvdQxHistorySetHome, kvdQxTurnedBackHome } from './history-entries.ts'
 import {
   qxCleanDeepLinkUrl,
@@ -25,8 +28,6 @@ import {
 } from './page-address.ts'
 import { kvdQxArmReadForConversation } from './read-marks.ts'
 import { qxLastRememberedConversationId } from './remembered-view.ts'
-
-export { qxCleanVoiceLaunchUrl, qxConvIdFromHash, qxConvIdFromUrlSearch } from './page-address.ts'
 
 type Payload = Readonly<Record<string, unknown>>
 
@@ -68,7 +69,7 @@ export function qxHandlePushOpenMessage(given: unknown): void {
   if (!isRecord(given)) return
   const isEvent = given instanceof MessageEvent || (given.type === 'message' && 'origin' in given && 'data' in given)
   if (isEvent && given.origin !== location.origin) return
-  const message = isEvent ? given.data : given
+  const message = String(given.type).startsWith('KVD_QXCHAT_') ? given : given.data
   if (!isRecord(message)) return
   const data = isRecord(message.data) ? message.data : {}
   if (message.type === 'KVD_QXCHAT_VOICE_LIFECYCLE_CONTROL') passToCallModule(message, data)
@@ -80,13 +81,10 @@ function openFromPush(data: Payload): void {
     void loadCallModule('push-incoming-call')
     return qxCleanVoiceLaunchUrl()
   }
-  const conversation = num(data.conversation_id || data.conv_id || data.chat_id)
+  const conversation = conversationIn(data)
   if (conversation) kvdQxArmReadForConversation(conversation)
   void qxOpenConversationFromPush(data, true, true)
 }
-
-const loadCallModule = (reason: string): Promise<unknown> =>
-  guardAsync(() => pageGlobal<(reason: string) => Promise<unknown>>('__kvdPelorixLoadVoice')?.(reason))
 
 function passToCallModule(message: Payload, detail: Payload): void {
   void loadCallModule('voice-lifecycle').then(() =>
@@ -113,6 +111,8 @@ export function kvdQxOpenInitialConversationOnceV722(): Promise<unknown> {
 }
 
 async function openInitial(): Promise<void> {
+  // A link may have been opened in a background tab, and be looked at much later.
+  while (!(await pageShows())) continue
   if (qxIsVoiceLaunchUrl()) return qxCleanVoiceLaunchUrl()
   const named = qxConvIdFromHash() || qxConvIdFromUrlSearch()
   if (recall('kvdQxChatDebugPush') === '1') {
@@ -172,7 +172,7 @@ function freeTheWay(): void {
 
 function openingFor(payload: Payload): Opening {
   const url = webAddress(payload.url)
-  const named = num(payload.conversation_id || payload.conv_id || payload.chat_id)
+  const named = conversationIn(payload)
   const inUrl = url ? qxConvIdFromHash(url) || qxConvIdFromUrlSearch(url) : 0
   const message =
     payload.message_id || payload.msg_id || url?.searchParams.get('message_id') || url?.searchParams.get('msg_id')
@@ -241,7 +241,9 @@ async function becomesKnown(conversation: number, explicit: boolean): Promise<bo
   const deadline = Date.now() + longestUnknownMs
   let hasAsked = !explicit && Date.now() - stateLoad.qxLastStateAt < freshStateMs
   while (!conversationById(conversation) && Date.now() < deadline) {
-    if (stateLoad.qxStateBusy) await wait(lookAgainMs)
+    // A failed load decides nothing, and is tried again while there is a network.
+    const isTriedAgain = hasAsked && stateLoad.qxStateFailCount > 0 && !kvdQxIsDefinitelyOfflineV537()
+    if (stateLoad.qxStateBusy || isTriedAgain) await wait(lookAgainMs)
     else if (hasAsked) return false
     else {
       hasAsked = true

@@ -5,6 +5,7 @@
  */
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
+import { kvdPelorixIsIOS } from '../core/device-platform.ts'
 import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
 import type { ApiResult } from '../core/records.ts'
 import { num } from '../core/text.ts'
@@ -33,6 +34,9 @@ const mostIds = 160
 /** What names a conversation on rows, buttons and links. */
 const namingElements = '[data-cid], [data-open-conv], [data-conversation-id]'
 
+/** The panel, and the menus and sheets that open over it: who presses in one is still with the conversation below. */
+const chatsOwn = '[id^="kvd"]'
+
 let markTimer = 0
 let reportTimer = 0
 /** The conversation whose mark is on its way, 0 for none. */
@@ -55,11 +59,13 @@ function followActivity({ type, target }: Event): void {
   const isInChat = page.panel.contains(target)
   const conversation = num(cid || openConv || conversationId) || (isInChat && !inHomeMode() ? chat.current : 0)
   if (conversation > 0) kvdQxArmReadForConversation(conversation)
-  else if (type !== 'keydown' && !isInChat) kvdQxClearReadActive()
+  else if (type !== 'keydown' && !target.closest(chatsOwn)) kvdQxClearReadActive()
 }
 
 /** The member has turned to a conversation. Answers whether it may be marked read from now on. */
 export function kvdQxArmReadForConversation(id: number, reason?: 'open_initial'): boolean {
+  // What an earlier opening still looked for is long read.
+  if (reason) kvdQxPendingFirstUnreadAnchorV810 = undefined
   if (!id || !qxPageVisible() || kvdQxIsConversationArchivedLocal(id)) return false
   readActive.kvdQxReadActiveCid = id
   readActive.kvdQxReadActiveUntil = Date.now() + activeMs
@@ -90,6 +96,12 @@ function markSoon(id: number, delayMs: number, opens: boolean): void {
   }, delayMs)
 }
 
+/** Who goes back to the list has seen what stands here, also without a touch before: no wait could mark it later. */
+export function markReadOnLeaving(): void {
+  if (!num(chat.currentConv?.unread) || !kvdQxArmReadForConversation(chat.current)) return
+  void kvdQxMarkConversationReadFastV737(chat.current)
+}
+
 const everything = { message_ids: [], consume_all: 1 }
 
 export const kvdQxConsumeAllUnreadOnOpenV849 = (id: number): Promise<boolean> => markOnce(id, everything)
@@ -117,9 +129,10 @@ async function markOnce(id: number, what: Record<string, unknown>): Promise<bool
 async function mark(id: number, what: Record<string, unknown>): Promise<ApiResult | undefined> {
   if (!id || id !== chat.current || !kvdQxCanMarkRead(id)) return undefined
   const answer = await api('mark_read_fast', { conversation_id: id, ...what })
-  if (!answer.ok || id !== chat.current) return undefined
+  if (!answer.ok) return undefined
   kvdQxSetConversationUnreadLocalV750(id, num(answer.unread))
-  return answer
+  if (!chat.current) ask.renderHome()
+  return id === chat.current ? answer : undefined
 }
 
 /** Takes over the server's count of unread messages. */
@@ -140,7 +153,8 @@ let kvdQxPendingFirstUnreadAnchorV810: { conversation: number; id: number } | un
 export async function kvdQxMarkCachedOpenReadV810(id: number): Promise<boolean> {
   const answer = await mark(id, everything)
   if (!answer) return false
-  const first = num(answer.first_unread_id)
+  // There the log stands at its end, and stays there.
+  const first = kvdPelorixIsIOS() ? 0 : num(answer.first_unread_id)
   if (first > 0 && !kvdQxTryCachedUnreadAnchorV810(id, first) && isFurtherUp(id)) {
     await kvdQxAndroidLoadOlderOnDemandV820(id, first)
     kvdQxTryCachedUnreadAnchorV810(id)

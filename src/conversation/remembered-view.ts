@@ -2,6 +2,7 @@
 import { chat } from '../core/chat.ts'
 import { forget, recall, remember } from '../core/device-store.ts'
 import { inHomeMode } from '../core/page.ts'
+import { sessionHasEnded } from '../core/session-end.ts'
 import { num } from '../core/text.ts'
 
 const viewKey = 'kvdQxChatLastView'
@@ -14,6 +15,7 @@ export function qxRememberView(kind: 'home' | 'conversation', conversation = 0):
 }
 
 export function qxRememberCurrentConversation(): void {
+  if (sessionHasEnded()) return
   if (chat.current) qxRememberView('conversation', chat.current)
   else if (inHomeMode()) qxRememberView('home')
 }

@@ -2,24 +2,50 @@
  * Ways for a conversation to leave the member's list: deleted for everybody, left, or cleared for this member alone.
  * Each works on the conversation that it was asked about, whatever is open when the answer comes.
  */
+import { reasonOf } from '../core/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
 import { convTitle } from '../core/conversations.ts'
 import { kvdAlert, kvdConfirm } from '../core/dialogs.ts'
 import { kvdQxCanLeaveGroup, kvdQxIsGroupLike } from '../core/flags.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
+import { reloadState } from '../core/state-refresh.ts'
 import { api } from '../core/transport.ts'
 import { kvdQxClearConversationForMeV766, takeOffList } from './clear-for-me.ts'
-import { reasonOf } from './list-actions.ts'
 
-/** The most thorough way that the member may take. */
-export function removeConversation(conversation: Conversation): Promise<void> {
+/** What the member is asked before leaving a group, and told when that fails. Each way there has its own words. */
+interface LeavingWords {
+  question(name: string): string
+  failure: string
+}
+
+const leavingWords = {
+  header: {
+    question: (name) => `Törlöd / elhagyod ezt a csoportos beszélgetést?\n\n${name}`,
+    failure: 'Törlés/kilépés nem sikerült',
+  },
+  list: { question: (name) => `Kilépsz ebből a csoportból?\n\n${name}`, failure: 'Kilépés nem sikerült' },
+  menu: {
+    question: (name) =>
+      `Kilépsz ebből a csoportból?\n\n${name}\n\nNálad eltűnik a beszélgetéslistából, a többieknél megmarad.`,
+    failure: 'Kilépés nem sikerült',
+  },
+} satisfies Record<string, LeavingWords>
+
+/** From the header's menu: what can't be left is emptied. */
+export const removeConversation = (conversation: Conversation): Promise<void> =>
+  wayOut(conversation, leavingWords.header) ?? clearForMe(conversation)
+
+/** From the list's menu. */
+export const removeFromList = (conversation: Conversation): Promise<unknown> =>
+  wayOut(conversation, leavingWords.list) ?? kvdAlert('Ezt a beszélgetést most nem tudod törölni.')
+
+/** The most thorough one that the member may take, if any. */
+function wayOut(conversation: Conversation, words: LeavingWords): Promise<void> | undefined {
   if (conversation.type === 'private' && conversation.can_delete_private) return deletePrivateFromList(conversation)
-  if (kvdQxIsGroupLike(conversation)) {
-    if (conversation.can_delete_group) return deleteGroupFromList(conversation)
-    if (kvdQxCanLeaveGroup(conversation)) return leaveGroup(conversation)
-  }
-  return clearForMe(conversation)
+  if (!kvdQxIsGroupLike(conversation)) return undefined
+  if (conversation.can_delete_group) return deleteGroupFromList(conversation)
+  return kvdQxCanLeaveGroup(conversation) ? askToLeave(conversation, words) : undefined
 }
 
 const nameOf = (conversation: Conversation, otherwise: string): string =>
@@ -33,17 +59,21 @@ export async function deleteGroupFromList(conversation: Conversation): Promise<v
   await leaveList(conversation.id, answer, 'Csoport törlés nem sikerült')
 }
 
-async function leaveGroup(conversation: Conversation): Promise<void> {
-  const question = `Törlöd / elhagyod ezt a csoportos beszélgetést?\n\n${nameOf(conversation, 'csoport')}`
-  if ((await kvdConfirm(question)) !== true) return
+/** From the main menu. */
+export async function leaveGroup(conversation: Conversation): Promise<void> {
+  if (kvdQxIsGroupLike(conversation)) await askToLeave(conversation, leavingWords.menu)
+}
+
+async function askToLeave(conversation: Conversation, { question, failure }: LeavingWords): Promise<void> {
+  if ((await kvdConfirm(question(nameOf(conversation, 'csoport')))) !== true) return
   const answer = await api('leave_group', { conversation_id: conversation.id })
-  await leaveList(conversation.id, answer, 'Törlés/kilépés nem sikerült')
+  await leaveList(conversation.id, answer, failure)
 }
 
 async function leaveList(id: number, answer: ApiResult, failure: string): Promise<void> {
   if (!answer.ok) return void kvdAlert(`${failure}: ${reasonOf(answer)}`)
   takeOffList(id)
-  await ask.loadState()
+  await reloadState()
   if (!chat.current) ask.renderHome()
 }
 

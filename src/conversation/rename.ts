@@ -4,6 +4,7 @@ import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { convTitle, isWebNotifyConversation } from '../core/conversations.ts'
 import { kvdAlert, kvdPrompt } from '../core/dialogs.ts'
+import { reloadState } from '../core/state-refresh.ts'
 import { trimmed } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 
@@ -28,7 +29,7 @@ export async function renameCurrentChatHeader(): Promise<void> {
   const answer = await api('rename_conversation', { conversation_id: id, name })
   if (!answer.ok) return void kvdAlert(`Nem sikerült elnevezni: ${errText(answer)}`)
   conversation.name = name
-  await ask.loadState()
+  await reloadState()
   if (chat.current !== id) return
   ask.renderHeader()
   await ask.loadMessages(false, true)

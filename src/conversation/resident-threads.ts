@@ -2,10 +2,11 @@
  * The rows of the conversations left last, kept as they were: a return to one of them needs no drawing. They are valid
  * for the same member, as long as nothing was cleared and the member still sees the same messages.
  */
+import { usedColourMap } from '../appearance/member-colours.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
 import { chat } from '../core/chat.ts'
 import { inHomeMode, page } from '../core/page.ts'
-import type { Message } from '../core/records.ts'
+import type { Message, State } from '../core/records.ts'
 import {
   kvdQxSameHistoryVisibilityV1,
   kvdQxThreadHistoryVersionV1,
@@ -29,6 +30,10 @@ export interface ResidentThread {
   scrollTop: number
   cutoff: number
   position?: HistoryPosition
+  /** Those of the members when the rows were left. */
+  colours: object
+  /** The state whose names and pictures they show. */
+  state: State | null
 }
 
 /** The one left last stands last. */
@@ -60,6 +65,8 @@ export function kvdQxResidentCaptureThreadV738(conversation: number): boolean {
     scrollTop,
     cutoff: clearCutoff(conversation),
     position: kvdQxThreadHistoryPositionV1(conversation),
+    colours: usedColourMap(),
+    state: chat.state,
   })
   const [oldest] = kvdQxResidentConversationDomV738.keys()
   if (kvdQxResidentConversationDomV738.size > mostThreads) dropResidentThread(oldest!)

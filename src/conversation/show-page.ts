@@ -8,6 +8,7 @@ import { kvdQxRenderOfflineQueueForConversation } from '../composer/queued-rows.
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { whenIdle } from '../core/clock.ts'
+import { kvdPelorixIsIOS } from '../core/device-platform.ts'
 import { kvdQxMsgCoreSig } from '../core/message-signatures.ts'
 import { page as elements } from '../core/page.ts'
 import type { DisplayItem, Message } from '../core/records.ts'
@@ -21,16 +22,12 @@ import {
 } from '../message-view/log-scroll.ts'
 import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../message-view/media-grouping.ts'
 import { addMessages } from '../message-view/message-row.ts'
-import {
-  kvdQxIsIOSConversationOpenV791,
-  kvdQxOpenConversationBottom,
-  scrollToLastSeenOrBottom,
-  stayAtEnd,
-} from '../message-view/opening-scroll.ts'
+import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom, stayAtEnd } from '../message-view/opening-scroll.ts'
 import { updateReactions } from '../message-view/reaction-pills.ts'
 import { findRow, messageRows, type MessageRow } from '../message-view/row-lookup.ts'
 import { kvdQxCommitResidentRowsV737 } from '../message-view/row-order.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeen } from '../message-view/seen-avatars.ts'
+import { speakNewMessages } from '../message-view/spoken-messages.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
 import { holdLog, memberHoldsLog } from '../message-view/steady-log.ts'
 import { qxClearPushForConversation } from '../notify/notifications.ts'
@@ -126,12 +123,14 @@ function scrollAfter(load: Load, { answer, full }: LoadedPage, place: Place, fre
     scrollOnOpening(load.conversation, firstUnread)
     stayAtEnd()
   } else if (load.scroll) scrollToLastSeenOrBottom(logScroll.qxWantedScrollMode, firstUnread)
-  else if (newest && !load.continues) kvdQxScheduleBottomAfterRow(newest, false, 'fresh-message')
-  else if (place.isAtEnd && kvdQxIsNearBottom(smallGrowthPx)) forceLogBottom(false, true)
+  else if (newest && !load.continues) {
+    kvdQxScheduleBottomAfterRow(newest, false, 'fresh-message')
+    speakNewMessages(fresh)
+  } else if (place.isAtEnd && kvdQxIsNearBottom(smallGrowthPx)) forceLogBottom(false, true)
 }
 
 function scrollOnOpening(conversation: number, firstUnread: number): void {
-  if (kvdQxIsIOSConversationOpenV791()) kvdQxOpenConversationBottom(conversation)
+  if (kvdPelorixIsIOS()) kvdQxOpenConversationBottom(conversation)
   else if (memberHoldsLog() || !scrollToLastSeenOrBottom('first_unread', firstUnread)) {
     scrollToLastSeenOrBottom('bottom')
   }

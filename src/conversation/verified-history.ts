@@ -19,7 +19,7 @@ import {
 } from '../store/history-record.ts'
 import { qxQueueMsgCacheFromStoreV639 } from '../store/message-cache.ts'
 import { endsEarly } from './log-window.ts'
-import { messageLoad } from './message-load.ts'
+import { loadAgainAfterThis, messageLoad } from './message-load.ts'
 import { kvdQxFillShortThreadHistoryV1, olderHistory } from './older-history.ts'
 import { kvdQxForgetMessageNodeRoot } from './row-release.ts'
 import {
@@ -74,15 +74,18 @@ export function kvdQxThreadHistoryRequestV1(
 const messagesIn = (answer: ApiResult): Message[] =>
   Array.isArray(answer.messages) ? (answer.messages as Message[]) : []
 
-/** Takes rows out that a full answer does not speak of and nobody vouches for any more. */
+/**
+ * Takes rows out that a full answer does not speak of and nobody vouches for any more. Not from under the eyes of a
+ * member who reads far up: the log makes up for it when they are back at its end.
+ */
 export function kvdQxExpireUnverifiedRowsV1({ position }: HistoryRequest, answer: ApiResult): void {
   const messages = messagesIn(answer)
   const first = num(messages[0]?.id)
-  if (first <= 0 || num(answer.content_floor) > 0) return
+  if (first <= 0 || num(answer.content_floor) > 0 || endsEarly()) return
   const rows = messageRows().filter((row) => kvdQxRowOrderIdV734(row) < unconfirmedOrder)
   const floor = num(position?.floor)
   let from = 0
-  if (answer.has_more_before && !endsEarly() && !rows.some(isAmong(messages))) from = first
+  if (answer.has_more_before && !rows.some(isAmong(messages))) from = first
   else if (position && position.key !== kvdQxThreadHistoryVersionV1(answer)) {
     const isJudged = floor > 0 || answer.content_mode === 'reconcile'
     if (isJudged && !answer.has_more_after) from = first
@@ -174,9 +177,15 @@ function confirm(
   if (!isVerified) return undefined
   verified.kvdQxHistoryOpeningPageV1 = undefined
   if (chat.lastId < newest) return undefined
+  const oldest = kvdQxOldestVisibleMessageId()
+  if (full && position && position.key !== key && oldest > 0 && oldest < from && !endsEarly()) {
+    // Older rows have joined the log since it was asked for, as the device had them.
+    loadAgainAfterThis(false, false)
+    return undefined
+  }
   const floor = full ? from : (begun?.floor ?? position?.floor ?? 0)
-  const sameView = position && kvdQxSameHistoryVisibilityV1(position.key, key)
-  const privacyFloor = sameView ? position.privacyFloor : (begun?.privacyFloor ?? floor)
+  const sameView = kvdQxSameHistoryVisibilityV1(position?.key, key)
+  const privacyFloor = sameView ? (position?.privacyFloor ?? 0) : (begun?.privacyFloor ?? floor)
   const confirmed = { owner: scope.owner, cid: scope.cid, key, cutoff, lastId: newest, floor, privacyFloor }
   verified.kvdQxHistoryPositionV1 = confirmed
   return confirmed

@@ -42,9 +42,10 @@ export const deviceBridges = [
   'KVDPelorixPushBridge',
 ] as const
 
-/** The bridge objects that exist, in the order of the names. */
-export const bridges = (names: readonly string[]): Bridge[] =>
-  names.map((name) => pageGlobal<Bridge>(name)).filter((bridge) => bridge !== undefined && bridge !== null)
+/** The bridge objects that exist, in the order of the names, each once: some apps give one object several names. */
+export const bridges = (names: readonly string[]): Bridge[] => [
+  ...new Set(names.map((name) => pageGlobal<Bridge>(name)).filter((bridge) => bridge !== undefined && bridge !== null)),
+]
 
 /** Calls a method that the bridge may lack; undefined when it does and when the call fails. */
 export const callBridge = (bridge: Bridge, method: string, ...values: (string | number | boolean)[]): unknown =>
@@ -70,7 +71,7 @@ export function firstAnswer(
 const userAgentSaysApp = (): boolean => /PelorixNative\//i.test(navigator.userAgent)
 
 /** What the page itself knows about it, undefined when it offers no test. */
-function pageSaysApp(): boolean | undefined {
+export function pageSaysApp(): boolean | undefined {
   const test = pageGlobal<() => unknown>('kvdQxChatIsNativeAndroidApp')
   return typeof test === 'function' ? guard(() => Boolean(test()), false) : undefined
 }

@@ -9,6 +9,15 @@ type Answer = Pick<ApiResult, 'err'> | null | undefined
 const offline = ['fetch_failed', 'network', 'offline']
 const uncertain = ['server_timeout', 'upload_timeout', 'bad_json', 'friendship_unverified']
 
+/** The site has ended the session. */
+export const sessionEndings = [
+  'session_revoked',
+  'session_expired',
+  'login_required',
+  'admin_removed',
+  'new_device_session_untrusted',
+]
+
 const texts = new Map([
   ['bad_login', 'Rossz ideiglenes kód.'],
   ['weak_password', 'Az új jelszó legyen legalább 6 karakter.'],
@@ -25,6 +34,16 @@ export const kvdQxIsOfflineApiError = (answer: Answer, code?: string): boolean =
 /** The request may have taken effect or not: send it again with the same nonce. */
 export const kvdQxIsUncertainDeliveryApiError = (answer: Answer, code?: string): boolean =>
   uncertain.includes(codeOf(answer, code))
+
+const longestDetail = 180
+
+/** The part of an alert that says what went wrong. */
+export const reasonOf = ({ err, detail }: ApiResult, unknown = 'hiba'): string =>
+  [err || unknown, detail].filter(Boolean).join(' — ')
+
+/** Why the chat can't show something. A page that a proxy sent in place of the answer tells members nothing. */
+export const failureReason = ({ err, detail = '' }: ApiResult): string =>
+  reasonOf({ ok: false, err, detail: /^\s*</.test(detail) ? '' : detail.slice(0, longestDetail) }, 'ismeretlen')
 
 export function errText(answer: Answer): string {
   const code = answer?.err ?? ''

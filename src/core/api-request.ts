@@ -6,6 +6,13 @@ import { chat } from './chat.ts'
 import { kvdQxLoginDevicePayload } from './device-identity.ts'
 import { qxPageVisible } from './page.ts'
 
+/** For every request: an answer that the browser has kept would be an old one. */
+export const fresh = {
+  cache: 'no-store',
+  credentials: 'same-origin',
+  headers: { 'Cache-Control': 'no-cache', Pragma: 'no-cache' },
+} satisfies RequestInit
+
 export interface ApiRequest {
   /** The action's name without its query. */
   name: string
@@ -51,8 +58,7 @@ const friendActions = ['friend_request', 'friend_cancel', 'friend_respond', 'fri
 export function headersFor(name: string): Record<string, string> {
   const visible = qxPageVisible()
   const headers: Record<string, string> = {
-    'Cache-Control': 'no-cache',
-    Pragma: 'no-cache',
+    ...fresh.headers,
     'X-KVD-Client-Visible': visible ? '1' : '0',
     'X-KVD-Active-Conversation': String(visible ? chat.current : 0),
   }

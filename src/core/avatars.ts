@@ -4,7 +4,7 @@
  */
 import { me } from './chat.ts'
 import { displayName, initial, prof } from './names.ts'
-import { page } from './page.ts'
+import { page, setText } from './page.ts'
 import { cssUrl, html, trimmed, type Markup } from './text.ts'
 
 /** Two avatars with the same key look the same, so a repaint may keep the old element and its decoded picture. */
@@ -48,9 +48,9 @@ export function updateAvatarMenuPreview(): void {
   if (page.profileModalAvatar) paintOwnAvatar(page.profileModalAvatar, letter, address)
 }
 
-function paintOwnAvatar(element: HTMLElement, letter: string, address: string): void {
-  const label = element.querySelector('span') ?? element
-  if (label.textContent !== letter) label.textContent = letter
+/** An avatar that the page delivers, not one of `avatarHtml`. */
+export function paintOwnAvatar(element: HTMLElement, letter: string, address: string): void {
+  setText(element.querySelector('span') ?? element, letter)
   element.classList.toggle('has-img', Boolean(address))
   if ((element.dataset.kvdAvatarSrc ?? '') === address) return
   if (address) {

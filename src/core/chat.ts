@@ -16,6 +16,8 @@ export const chat = {
   msgStore: new Map<string, Message>(),
   /** Id of the message that the composer answers, 0 for none. */
   replyTo: 0,
+  /** The sent message that is being edited in the message box; each edit has a copy of its own. */
+  kvdPelorixEditTarget: null as Message | null,
   /** True until the first state and the first opening of this page have settled. */
   qxInitialRestorePending: true,
   /** An opening is between its start and the hand-over of its first load. */

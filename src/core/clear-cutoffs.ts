@@ -3,6 +3,7 @@
  * keeps the cutoffs; this room asks it, and offers the guard for everything that waits: take a snapshot before, and
  * ask after every wait whether it is still accepted.
  */
+import { followers } from './followers.ts'
 import { pageGlobal } from './page.ts'
 import type { ApiResult, Conversation, Message } from './records.ts'
 
@@ -24,12 +25,10 @@ interface ClearModule {
 
 let module: ClearModule | undefined
 let state: ClearState | undefined
-const followers: ((conversation: number, cutoff: number) => void)[] = []
+const raised = followers<[conversation: number, cutoff: number]>()
 
 /** Follows every cutoff that a state answer raised: what lies below it is gone from this device too. */
-export function onRaisedCutoff(follower: (conversation: number, cutoff: number) => void): void {
-  followers.push(follower)
-}
+export const onRaisedCutoff = raised.add
 
 /** The one state object of this page, made at the first question. */
 export function kvdQxConversationClearStateV766(): ClearState {
@@ -69,6 +68,6 @@ export function kvdQxObserveConversationCutoffsV766(conversations: readonly Conv
   for (const { id, cleared_last_id } of conversations) {
     const before = clears.cutoff(id)
     const cutoff = clears.observeCutoff(id, cleared_last_id)
-    if (cutoff > before) for (const follower of followers) follower(id, cutoff)
+    if (cutoff > before) raised.tell(id, cutoff)
   }
 }

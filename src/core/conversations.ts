@@ -6,9 +6,13 @@ import { chat, me, nowSeconds } from './chat.ts'
 import { displayName, same } from './names.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from './network.ts'
 import type { Conversation } from './records.ts'
-import { trimmed } from './text.ts'
+import { num, trimmed, withoutAccents } from './text.ts'
 
 type Maybe = Conversation | null | undefined
+
+/** The conversation that a record from outside names, in one of three ways; 0 for none. */
+export const conversationIn = ({ conversation_id, conv_id, chat_id }: Readonly<Record<string, unknown>>): number =>
+  num(conversation_id || conv_id || chat_id)
 
 /** The members but the signed-in one, as the server names them. */
 export function convOtherMembers(conversation: Maybe): string[] {
@@ -60,6 +64,10 @@ export const isWebNotifyConversation = (conversation: Maybe): boolean =>
   conversation?.created_by === 'system:web_notifications' ||
   trimmed(conversation?.name).toLowerCase() === 'weboldal értesítések'
 
+/** Only its owner decides who sees that room; the server checks it. */
+export const ownsNotices = (conversation: Maybe): boolean =>
+  isWebNotifyConversation(conversation) && same(me(), 'Halvo')
+
 const callEnd = /(?:^|[\s\-–—:;|([☎📞])hivas\s+vege(?![a-z0-9_])/iu
 
 /** The end of a call is no news: a conversation that ends with it shows no unread count and no typing line. */
@@ -69,11 +77,8 @@ export function kvdQxSilenceCallEndUnreadV131<T extends Maybe>(conversation: T):
   if (!callEnd.test(withoutAccents(body.trim()))) return conversation
   conversation.unread = 0
   conversation.typing = []
-  conversation._kvd_silent_call_end = 1
   return conversation
 }
 
 /** A cheap look first: this runs for every row at every paint. */
 const mayTellOfCall = (body: string): boolean => /h.{1,2}v.{1,2}s/i.test(body)
-
-const withoutAccents = (text: string): string => text.normalize('NFD').replace(/[\u0300-\u036f]/g, '')

@@ -7,7 +7,7 @@ import { recall, tryRemember } from './device-store.ts'
 import { guard, guardAsync } from './guard.ts'
 import { pageGlobal } from './page.ts'
 import { kvdQxPullNativeFcmTokenFromBridge } from './push-token.ts'
-import { trimmed } from './text.ts'
+import { hexOf, trimmed } from './text.ts'
 
 /** The login-device fields of a request, in the order in which they are sent. */
 export type LoginDevicePayload = Record<string, string | number>
@@ -64,8 +64,7 @@ export function kvdQxLoginDeviceId(): string {
 function newDeviceId(): string {
   // Pages without https have no randomUUID.
   if (typeof crypto.randomUUID === 'function') return `dev:${crypto.randomUUID()}`
-  const bytes = crypto.getRandomValues(new Uint8Array(24))
-  return `dev:${Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')}`
+  return `dev:${hexOf(crypto.getRandomValues(new Uint8Array(24)))}`
 }
 
 function readCookie(key: string): string {

@@ -1,9 +1,12 @@
 /**
  * Where the chat's dialog stands: above everything else, and above the keyboard. dialogs.ts says what it asks.
  */
+import { kvdQxIsMobileSendLike } from './device-platform.ts'
 import { publish } from './page.ts'
 
 const liftHook = '__kvdDialogViewportLiftSyncV776'
+/** iPhones also move the visible area when the keyboard opens. */
+const viewportChanges = ['resize', 'scroll']
 
 let follow = (): void => {}
 
@@ -13,13 +16,14 @@ export function placeDialog(overlay: HTMLElement): void {
   moveTo(modal ?? document.body, overlay)
   modal?.addEventListener('close', () => modal.contains(overlay) && moveTo(document.body, overlay), { once: true })
   follow = () => updateDialogViewportLift(overlay)
-  visualViewport?.addEventListener('resize', follow)
+  follow()
+  for (const change of viewportChanges) visualViewport?.addEventListener(change, follow)
   // Code of the page that follows the visible area may call it too.
   publish(liftHook, follow)
 }
 
 export function releaseDialog(overlay: HTMLElement): void {
-  visualViewport?.removeEventListener('resize', follow)
+  for (const change of viewportChanges) visualViewport?.removeEventListener(change, follow)
   publish(liftHook, undefined)
   moveTo(document.body, overlay)
 }
@@ -52,7 +56,6 @@ export function updateDialogViewportLift(overlay: HTMLElement): void {
 
 /** Some phones lay the keyboard over the page without telling anybody. */
 function keyboardGuess(overlay: HTMLElement, hidden: number, height: number): number {
-  const phone = matchMedia('(max-width:900px), (pointer:coarse)').matches
   const writes = overlay.dataset.dialogKind === 'prompt' && overlay.contains(document.activeElement)
-  return phone && writes && hidden < 70 ? Math.min(320, Math.max(180, Math.round(0.34 * height))) : 0
+  return kvdQxIsMobileSendLike() && writes && hidden < 70 ? Math.min(320, Math.max(180, Math.round(0.34 * height))) : 0
 }

@@ -2,9 +2,12 @@
  * The chat's own messages, questions and one-line inputs, in place of the browser's. One dialog shows at a time; a
  * newer one answers the older with null.
  */
+import { takeBackPresses } from './back-press.ts'
+import { hasMouse } from './device-platform.ts'
 import { placeDialog, releaseDialog, updateDialogViewportLift } from './dialog-place.ts'
-import { guard } from './guard.ts'
+import { followers } from './followers.ts'
 import { pageGlobal, publish } from './page.ts'
+import { tabWithin } from './tab-within.ts'
 import { build, html } from './text.ts'
 
 export interface DialogOptions {
@@ -22,7 +25,7 @@ type Answer = string | boolean | null
 
 const fadeMs = 160
 
-const openingFollowers: (() => void)[] = []
+const opening = followers()
 
 interface OpenDialog {
   kind: Kind
@@ -31,6 +34,7 @@ interface OpenDialog {
 
 let card: Card | undefined
 let open: OpenDialog | undefined
+let cameFrom: Element | null = null
 let hideTimer = 0
 
 /** Shows a message. True when it was read, null when a newer dialog took its place. */
@@ -46,9 +50,7 @@ export const kvdPrompt = (message: unknown, text?: unknown, options?: DialogOpti
   showDialog('prompt', message, text, options) as Promise<string | null>
 
 /** Called before each dialog shows. */
-export function onDialogOpening(follower: () => void): void {
-  openingFollowers.push(follower)
-}
+export const onDialogOpening = opening.add
 
 /** Offers the dialogs to the page, and shows the page's own alerts in them. */
 export function installDialogs(): void {
@@ -60,7 +62,7 @@ export function installDialogs(): void {
 }
 
 async function showDialog(kind: Kind, message: unknown, text: unknown, options: DialogOptions = {}): Promise<Answer> {
-  for (const follower of openingFollowers) guard(follower)
+  opening.tell()
   open?.answer(null)
   const shown = (card ??= buildCard())
   write(shown, kind, message, text, options)
@@ -80,7 +82,6 @@ const subtitles: Record<Kind, string> = { alert: 'Rendszerüzenet', confirm: 'Me
 
 function write(card: Card, kind: Kind, message: unknown, text: unknown, options: DialogOptions): void {
   card.overlay.dataset.dialogKind = kind
-  card.overlay.classList.toggle('kvdPelorixDialogPrompt', kind === 'prompt')
   card.title.textContent = options.title || 'Pelorix'
   card.sub.textContent = options.sub || subtitles[kind]
   card.body.textContent = String(message ?? '')
@@ -92,11 +93,15 @@ function write(card: Card, kind: Kind, message: unknown, text: unknown, options:
   card.ok.textContent = options.okText || (kind === 'confirm' ? 'IGEN' : 'OK')
 }
 
+let releaseBack = (): void => {}
+
 function reveal({ overlay, input, ok }: Card, kind: Kind): void {
   clearTimeout(hideTimer)
+  cameFrom = document.activeElement
   overlay.hidden = false
   placeDialog(overlay)
   markDocument(true)
+  releaseBack = takeBackPresses(overlay)
   document.addEventListener('keydown', answerKey, true)
   requestAnimationFrame(() => overlay.classList.toggle('show', Boolean(open)))
   const shown = open
@@ -110,13 +115,20 @@ function reveal({ overlay, input, ok }: Card, kind: Kind): void {
 
 function close({ overlay }: Card): void {
   open = undefined
-  // An Enter that is meant for the next dialog must not find this one's button.
-  if (overlay.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
+  releaseBack()
+  if (overlay.contains(document.activeElement)) returnFocus()
   overlay.classList.remove('show')
   markDocument(false)
   document.removeEventListener('keydown', answerKey, true)
   releaseDialog(overlay)
   hideTimer = window.setTimeout(() => (overlay.hidden = true), fadeMs)
+}
+
+/** Who types goes on where they were, as after the browser's own dialogs. On phones it would bring up the keyboard. */
+function returnFocus(): void {
+  // An Enter that is meant for the next dialog must not find this one's button.
+  ;(document.activeElement as HTMLElement).blur()
+  if (hasMouse() && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true })
 }
 
 /** Other rooms see by these marks that a dialog blocks the screen. */
@@ -144,12 +156,15 @@ function answerClick(event: MouseEvent): void {
 }
 
 function answerKey(event: KeyboardEvent): void {
+  if (event.key === 'Tab' && card) return tabWithin(card.overlay, event)
   if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return
   const focused = document.activeElement as HTMLElement | null
   const manyLines = focused instanceof HTMLTextAreaElement || focused?.isContentEditable
   if (event.key === 'Enter' && manyLines) return
   event.preventDefault()
   event.stopImmediatePropagation()
+  // The key that raised the question is still held down.
+  if (event.repeat) return
   const refused = event.key === 'Escape' ? open?.kind !== 'alert' : focused === card?.cancel
   if (refused) refuse()
   else accept()
@@ -180,7 +195,7 @@ function buildCard(): Card {
         </div>
         <div class="kvdPelorixDialogBody"></div>
         <div class="kvdPelorixDialogInputWrap">
-          <input class="kvdPelorixDialogInput" type="text" autocomplete="off" spellcheck="false" />
+          <input class="kvdPelorixDialogInput field" type="text" autocomplete="off" spellcheck="false" />
         </div>
         <div class="kvdPelorixDialogActions">
           <button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogCancel"></button>

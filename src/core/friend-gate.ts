@@ -41,10 +41,14 @@ export const kvdChatFriendConnectionUnverified = (): boolean =>
 export const kvdQxPrivateConnectionPending = (conversation: Maybe): boolean =>
   conversation?.type === 'private' && kvdChatHomeEnabled() && kvdChatFriendConnectionUnverified()
 
+const kvdQxPeerIsGone = (conversation: Conversation): boolean =>
+  conversation.conversation_unavailable === 1 && !convOtherMembers(conversation).length
+
 export function kvdChatFriendListHidden(conversation: Maybe): boolean {
   if (conversation?.type !== 'private' || !kvdChatHomeEnabled()) return false
   if (kvdChatFriendConnectionUnverified()) return !kvdQxCanReadSavedPrivate(conversation)
-  if (conversation.is_self) return false
+  // Who has left the site is nobody's friend, but what was said with them stays.
+  if (conversation.is_self || kvdQxPeerIsGone(conversation)) return false
   return !kvdChatFriendsEnabled() || kvdChatFriendStatus(convOtherMembers(conversation)[0] ?? '') !== 'accepted'
 }
 

@@ -27,6 +27,11 @@ export function guard<T>(step: () => T, fallback?: T): T | undefined {
   }
 }
 
+/** Runs steps in their order. One that fails costs the member that step: the next ones run all the same. */
+export function guardEach(...steps: (() => void)[]): void {
+  for (const step of steps) guard(step)
+}
+
 /** The same for work that takes time: the promise always fulfils. */
 export function guardAsync<T>(step: () => Promise<T> | T): Promise<T | undefined>
 export function guardAsync<T>(step: () => Promise<T> | T, fallback: T): Promise<T>

@@ -2,18 +2,17 @@
  * The member's newest wish: opening a conversation or going back to the list makes everything older that is still
  * under way (a slow opening, a picture being picked) give up. An opening from a notification never does.
  */
+import { followers } from './followers.ts'
 
 let generation = 0
-let silence: () => void = () => {}
+const begun = followers()
 
-/** Names what ends the sound cues: each new wish stops them first. */
-export function onNewIntent(stopSounds: () => void): void {
-  silence = stopSounds
-}
+/** Runs first at every opening and every return: sounds of the view before end, and what hangs over it closes. */
+export const onNewIntent = begun.add
 
 /** Begins an intent; "push" joins the one that runs. Answers the generation that it owns. */
 export function kvdQxConversationIntentBeginV753(source?: string): number {
-  silence()
+  begun.tell()
   return source === 'push' ? generation : ++generation
 }
 

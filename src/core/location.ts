@@ -6,6 +6,7 @@
 import { bridges, callBridge, deviceBridges, kvdQxChatOpenNativeLikely } from './android-app.ts'
 import { wait, whenIdle } from './clock.ts'
 import { recall, tryRemember } from './device-store.ts'
+import { followers } from './followers.ts'
 import { kvdQxChatOpenGpsPayload, type GpsPayload } from './gps-position.ts'
 import { guard, guardAsync } from './guard.ts'
 import { qxPageVisible } from './page.ts'
@@ -47,6 +48,10 @@ let timer = 0
 let reporting = false
 let lastReportAt = 0
 
+const reported = followers()
+/** Runs after each report that the site has taken. */
+export const onLocationReported = reported.add
+
 /** Arms the first report; none goes out before the start has settled. */
 export function startLocationReports(): void {
   readyAt = Date.now() + quietAfterStartMs
@@ -69,6 +74,7 @@ export async function kvdQxRefreshDeviceLocationOnChatOpen(reason: string, force
   const position = await guardAsync(() => findPosition(reasonsToAsk.includes(reason)))
   const answer = await api('active_client_touch', { chat_open_location_refresh: 1, ...position })
   reporting = false
+  if (answer.ok) reported.tell()
   return answer.ok
 }
 

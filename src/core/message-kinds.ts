@@ -32,8 +32,6 @@ export function kvdQxIsAudioFileMessage(message: Maybe): boolean {
   return voiceName.test(name) && files.some((file) => file.endsWith('.webm'))
 }
 
-export const kvdQxIsChatListAudioLast = kvdQxIsAudioFileMessage
-
 export function kvdQxIsGifMedia(message: Maybe): boolean {
   if (!message) return false
   if (lower(message.file_mime) === 'image/gif') return true

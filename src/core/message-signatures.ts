@@ -10,11 +10,9 @@ export const unconfirmedOrder = Number.MAX_SAFE_INTEGER
 
 const lower = (value: unknown): string => trimmed(value).toLowerCase()
 
-const core = (message: Message): unknown[] => [
-  trimmed(message.id),
+const contentOf = (message: Message): unknown[] => [
   trimmed(message.sender),
   trimmed(message.body),
-  num(message.created_at),
   num(message.edited_at),
   num(message.deleted_at),
   trimmed(message.file_url),
@@ -26,6 +24,8 @@ const core = (message: Message): unknown[] => [
   trimmed(message.link_title),
   trimmed(message.link_image),
 ]
+
+const core = (message: Message): unknown[] => [trimmed(message.id), num(message.created_at), ...contentOf(message)]
 
 /** What decides whether a row must be drawn anew. */
 export function kvdQxMsgCoreSig(message: DisplayItem): string {
@@ -40,19 +40,8 @@ export function kvdQxMsgCoreSig(message: DisplayItem): string {
 export function kvdQxMsgVisualSigV664(message: Message): string {
   const quoted: Partial<QuotedMessage> = isRecord(message.reply) ? message.reply : {}
   return JSON.stringify([
-    trimmed(message.sender),
-    trimmed(message.body),
-    num(message.edited_at),
-    num(message.deleted_at),
-    trimmed(message.file_url),
-    trimmed(message.file_name),
-    lower(message.file_mime),
-    num(message.file_size),
-    num(message.reply_to),
-    trimmed(message.link_url),
-    trimmed(message.link_title),
+    ...contentOf(message),
     trimmed(message.link_description),
-    trimmed(message.link_image),
     trimmed(message.link_site),
     trimmed(message.source_device),
     num(quoted.id),

@@ -2,6 +2,7 @@
  * The line in the chat's header that says how the network is, and what the rest of the page may show about it.
  * Whether the network is really there, network.ts finds out.
  */
+import { followers } from './followers.ts'
 import { $, page, setHidden } from './page.ts'
 import { build, html, trimmed } from './text.ts'
 
@@ -9,12 +10,10 @@ export type NetworkMode = 'online' | 'offline' | ''
 
 let shownOnline = true
 let hideTimer = 0
-const followers: (() => void)[] = []
 
+const shown = followers()
 /** Called whenever the strip or the shown state changes. */
-export function onNetworkShown(follower: () => void): void {
-  followers.push(follower)
-}
+export const onNetworkShown = shown.add
 
 /** What call buttons go by: it follows the strip, which comes a little later than the knowledge. */
 export const networkShownOnline = (): boolean => shownOnline
@@ -24,7 +23,7 @@ export const netStripShowsOffline = (): boolean => Boolean($('kvdQxNetStrip')?.c
 export function showNetworkOnline(): void {
   if (shownOnline) return
   shownOnline = true
-  for (const follower of followers) follower()
+  shown.tell()
 }
 
 /** Shows a text in the strip, or hides it when there is none; hides it by itself after `autoHideMs`. */
@@ -37,7 +36,7 @@ export function kvdQxSetNetBanner(mode: NetworkMode, text = '', autoHideMs = 0):
     strip.className = mode ? `kvdQxNetStrip is-${mode}` : 'kvdQxNetStrip'
     setHidden(strip, !strip.textContent)
   }
-  for (const follower of followers) follower()
+  shown.tell()
   if (autoHideMs > 0 && trimmed(text)) hideTimer = window.setTimeout(() => kvdQxSetNetBanner(''), autoHideMs)
 }
 

@@ -4,11 +4,12 @@
  * it. What the client does about a loss or a return is its followers' business.
  */
 import { kvdQxNativeAndroidRuntimeV800 } from './android-app.ts'
+import { askBriefly } from './brief-request.ts'
 import { guard } from './guard.ts'
 import { kvdQxSetNetBanner, netStripShowsOffline, showNetworkOnline } from './network-strip.ts'
 import { publish, qxPageVisible } from './page.ts'
 import { KVDPelorixRealtime, kvdQxRtOpen } from './realtime-channel.ts'
-import { isRecord, parseJson, trimmed } from './text.ts'
+import { trimmed } from './text.ts'
 import { turns } from './turns.ts'
 import { uploadRuns } from './uploads-running.ts'
 
@@ -132,30 +133,12 @@ export async function kvdQxProbeConnectivityV537(): Promise<boolean> {
   const current = probes.begin()
   const startedAt = Date.now()
   probe = new AbortController()
-  const answered = await ping(probe)
+  const answer = await askBriefly('ping', probeTimeoutMs, { headers: { 'X-KVD-Network-Probe': '1' }, abort: probe })
   probe = undefined
-  const reachable = current() && judge(answered, startedAt)
+  const reachable = current() && judge(answer !== undefined, startedAt)
   if (!current() || probeAgain) kvdQxScheduleConnectivityProbeV537(80)
   probeAgain = false
   return reachable
-}
-
-async function ping(probe: AbortController): Promise<boolean> {
-  const limit = setTimeout(() => probe.abort(), probeTimeoutMs)
-  try {
-    const response = await fetch(`?api=ping&_=${Date.now()}`, {
-      cache: 'no-store',
-      credentials: 'same-origin',
-      headers: { 'Cache-Control': 'no-cache', Pragma: 'no-cache', 'X-KVD-Network-Probe': '1' },
-      signal: probe.signal,
-    })
-    const answer = parseJson(await response.text())
-    return response.ok && isRecord(answer) && answer.ok === true
-  } catch {
-    return false
-  } finally {
-    clearTimeout(limit)
-  }
 }
 
 function judge(answered: boolean, startedAt: number): boolean {

@@ -67,6 +67,11 @@ export const inHomeMode = (): boolean => page.panel.classList.contains('home-mod
 
 export const qxPageVisible = (): boolean => !document.hidden && document.visibilityState !== 'hidden'
 
+/** Writes a text where another one stands: the same again would have the page laid out for nothing. */
+export function setText(element: Element | null | undefined, text: string): void {
+  if (element && element.textContent !== text) element.textContent = text
+}
+
 /** Shows or hides an element that is switched by `hidden`, for the eye and for assistive technology alike. */
 export function setHidden(element: HTMLElement | null, hidden: boolean): void {
   if (!element) return

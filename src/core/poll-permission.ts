@@ -1,25 +1,26 @@
 /**
- * When the client may ask the site for news by itself: not for a page that nobody sees, and not while a message is
- * being deleted, since an answer from before the deletion would bring it back. Also what the loops go by: whether
- * the list is on screen, and whether a phone is busy with typing.
+ * When the client may ask the site for news by itself: not after the session's end, not for a page that nobody sees, and
+ * not while a message is being deleted, since an answer from before the deletion would bring it back. Also what the loops
+ * go by: whether the list is on screen, and whether a phone is busy with typing.
  */
 import { kvdQxNativeAndroidRuntimeV800 } from './android-app.ts'
 import { chat } from './chat.ts'
-import { guard } from './guard.ts'
+import { followers } from './followers.ts'
 import { inHomeMode, page, qxPageVisible } from './page.ts'
+import { sessionHasEnded } from './session-end.ts'
 
 const shortestWindowMs = 250
 const typingHotMs = 900
 
-/** Rows, buttons and list entries whose deletion has begun. */
-const beingDeleted = '.kvdQxDeletingNow, [data-delete-busy="1"], #kvdQxSentListModal .is-deleting'
+/** Rows and entries of the sent list whose deletion the site has not confirmed. */
+const beingDeleted = '[data-delete-busy="1"], #kvdQxSentListModal .is-deleting'
 
 let deleteUntil = 0
 let deleteTimer = 0
 let typingHotUntil = 0
-const endFollowers: (() => void)[] = []
+const deleteEnd = followers()
 
-export const qxCanPoll = (): boolean => qxPageVisible() && !kvdQxDeleteCriticalActive()
+export const qxCanPoll = (): boolean => qxPageVisible() && !sessionHasEnded() && !kvdQxDeleteCriticalActive()
 
 export const kvdQxDeleteCriticalActive = (): boolean =>
   Date.now() < deleteUntil || document.querySelector(beingDeleted) !== null
@@ -32,15 +33,13 @@ export function kvdQxArmDeleteCritical(ms = 1200): void {
 }
 
 /** Called when a deletion no longer holds polling back, on a visible page: the loops have stopped meanwhile. */
-export function onDeleteCriticalEnd(follower: () => void): void {
-  endFollowers.push(follower)
-}
+export const onDeleteCriticalEnd = deleteEnd.add
 
 function endDeleteWindow(): void {
   if (kvdQxDeleteCriticalActive()) {
     deleteTimer = window.setTimeout(endDeleteWindow, shortestWindowMs)
   } else if (qxPageVisible()) {
-    for (const follower of endFollowers) guard(follower)
+    deleteEnd.tell()
   }
 }
 

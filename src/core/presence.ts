@@ -51,8 +51,6 @@ export function privateOtherAvailabilityText(conversation: Maybe): string {
   return label ? `${displayName(other)} · ${label}` : displayName(other)
 }
 
-export const privateOtherAvailabilityTitle = privateOtherAvailabilityText
-
 /** A small label beside a name; nothing for the signed-in member and for whom nobody has seen. */
 export function personAvailabilityBadgeHtml(name: string): Markup {
   if (!name || same(name, me())) return noMarkup

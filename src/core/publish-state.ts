@@ -3,21 +3,19 @@
  * and the rooms that must act on it.
  */
 import { chat } from './chat.ts'
+import { followers } from './followers.ts'
 import { guard } from './guard.ts'
 import { kvdQxRunMenuSyncV578 } from './menu-sync.ts'
 import { pageGlobal, publish } from './page.ts'
 
-const followers: (() => void)[] = []
-
+const published = followers()
 /** Follows every replacement of the state, once the work at hand is done: the view is then up to date. */
-export function onStatePublished(follower: () => void): void {
-  followers.push(follower)
-}
+export const onStatePublished = published.add
 
 /** Called after every replacement of the state. */
 export function kvdQxPublishStateVRoot(): void {
   guard(() => pageGlobal<{ sync(): void }>('kvdChatStickers')?.sync())
-  for (const follow of followers) queueMicrotask(() => guard(follow))
+  queueMicrotask(published.tell)
   publish('state', chat.state)
   guard(() => pageGlobal<() => void>('__kvdQxConfirmCallConsentProtocolV148')?.())
   kvdQxRunMenuSyncV578()

@@ -49,7 +49,7 @@ export function kvdQxApplyNativeDeviceInfo(told: unknown): string {
   return appFact('token')
 }
 
-const isToken = (token: unknown): boolean => trimmed(token).length >= shortestToken
+export const isToken = (token: unknown): boolean => trimmed(token).length >= shortestToken
 
 function keep(fact: keyof typeof appGlobals, value: unknown): void {
   if (trimmed(value)) publish(appGlobals[fact], trimmed(value))

@@ -40,7 +40,7 @@ export function kvdQxObserveReadLatencyV709(ms: number): void {
   root.setAttribute('data-kvd-v709-read-slow', kvdQxReadIsSlowV709() ? '1' : '0')
 }
 
-/** What reads are like now, for diagnosis. */
+/** What reads are like now. */
 export const readProfile = () => ({
   slow: kvdQxReadIsSlowV709(),
   latencyEwma: Math.round(averageMs),

@@ -19,9 +19,7 @@ import {
   updateChannels,
 } from './realtime-socket.ts'
 import type { ApiResult } from './records.ts'
-import { trimmed } from './text.ts'
-
-export { followRealtime, type RealtimeEvent, type RealtimeFollower } from './realtime-socket.ts'
+import { num, trimmed } from './text.ts'
 
 const firstConnectMs = 350
 
@@ -92,9 +90,10 @@ export function kvdQxRtPoke(kind: string, conversation: number = chat.current, e
 const kindsForEverybody = ['state', 'presence']
 
 function poke(kind = 'state', conversation = 0, { global, channel, ...fields }: PokeExtra = {}): boolean {
-  const token = global ? '' : trimmed(channel) || channelOf(conversation)
+  const named = trimmed(channel)
+  const token = global ? '' : isToken(named) ? named : channelOf(num(conversation))
   if (!token && !(global && kindsForEverybody.includes(kind))) return false
-  const frame = { type: 'event', kind, cid: conversation, ts: Date.now(), ...fields }
+  const frame = { type: 'event', kind, cid: num(conversation), ts: Date.now(), ...fields }
   return send(token ? { ...frame, channel: token } : frame)
 }
 

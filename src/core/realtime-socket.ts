@@ -4,6 +4,7 @@
  */
 import { guard } from './guard.ts'
 import { $, pageGlobal, qxPageVisible } from './page.ts'
+import { sessionHasEnded } from './session-end.ts'
 import { isRecord, num, parseJson, trimmed } from './text.ts'
 
 export interface RealtimeEvent {
@@ -71,6 +72,7 @@ const address = (): string => trimmed(pageGlobal('__kvdPelorixRealtimeUrl'))
 
 /** The page has a channel, and a signed-in member who may use it. */
 export const realtimeAllowed = (): boolean =>
+  !sessionHasEnded() &&
   !pageGlobal('__kvdPelorixRealtimeDisabled') &&
   address() !== '' &&
   $('kvdPelorixPanel') !== null &&

@@ -43,7 +43,6 @@ export interface State {
   sos_active?: SosAlarm[]
   my_hidden_members?: (HiddenMember | string)[]
   show_self_in_chat_list?: Flag
-  relationships_enabled?: Flag
   friends_supported?: Flag
   friendships?: NameMap<string>
   friends_csrf?: string
@@ -119,26 +118,17 @@ export interface Conversation {
   can_manage_group_members?: Flag
   member_visibility_hidden_by_me?: Flag
   member_visibility_hidden_from_me?: Flag
-  member_visibility_can_write?: Flag
   visibility_restricted?: Flag
-  visibility_view_count?: number
-  visibility_write_count?: number
-  visibility_total?: number
   cleared_last_id?: number
   message_change_key?: string
   content_change_key?: string
   content_visibility_key?: string
   conversation_theme?: string
   conversation_theme_updated_at?: number
-  conversation_theme_known?: Flag
   conversation_theme_denied?: Flag
   theme_library_revision?: number
   /** Marks of the client. */
   _pending_private?: Flag
-  _kvd_silent_call_end?: Flag
-  __kvd_theme_key?: string
-  __kvd_theme_loaded?: Flag
-  __kvd_theme_updated_at?: number
 }
 
 export interface Message {
@@ -172,7 +162,6 @@ export interface Message {
   _send_pending?: Flag
   _offline_pending?: Flag
   _offline_failed?: Flag
-  _offline_sending?: Flag
   _suppress_auto_bottom?: Flag
   _reply_quote_el?: Element
 }

@@ -1,17 +1,12 @@
 /** From which kind of device a message came: what we report of ours, and how that of others reads. */
-import { guard } from './guard.ts'
-import { pageGlobal } from './page.ts'
+import { bridges, chatBridges, pageSaysApp } from './android-app.ts'
 import type { Message } from './records.ts'
 import { trimmed } from './text.ts'
 
-const bridges = ['PelorixAndroid', 'PelorixNative', 'AndroidBridge', 'Android', 'KorvadineAndroid', 'NativeAndroid']
 const phones = /Android|iPhone|iPad|iPod|Mobile|IEMobile|Opera Mini/i
 
-export function kvdQxMessageSourceDevice(): 'mobile' | 'web' {
-  const inApp = pageGlobal<() => boolean>('kvdQxChatIsNativeAndroidApp')
-  if (inApp && guard(inApp, false)) return 'mobile'
-  return bridges.some(pageGlobal) || phones.test(navigator.userAgent) ? 'mobile' : 'web'
-}
+export const kvdQxMessageSourceDevice = (): 'mobile' | 'web' =>
+  pageSaysApp() || bridges(chatBridges).length || phones.test(navigator.userAgent) ? 'mobile' : 'web'
 
 const mobileNames = ['mobile', 'mobil', 'android', 'ios', 'app', 'pwa_mobile']
 const webNames = ['web', 'desktop', 'browser', 'pc']

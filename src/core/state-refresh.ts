@@ -56,6 +56,12 @@ export function kvdQxInvalidateStateLoadV708(): void {
   stateLoad.qxStateBusy = false
 }
 
+/** After a change of the member's own: the answer to an older question would bring back what was. */
+export function reloadState(): Promise<void> {
+  kvdQxInvalidateStateLoadV708()
+  return ask.loadState()
+}
+
 /** The next request asks for the whole state, changed or not. */
 export function forgetStateTokens(): void {
   stateLoad.qxStateFingerprintV661 = ''

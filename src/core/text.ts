@@ -54,6 +54,10 @@ export function cssUrl(address: string): string {
   return `url("${address.replace(/["\\\n\r\f]/g, (sign) => '%' + sign.charCodeAt(0).toString(16).padStart(2, '0'))}")`
 }
 
+/** Two lower-case digits for each byte. */
+export const hexOf = (bytes: Uint8Array): string =>
+  Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
+
 /** A value from outside as a finite number, 0 when it is none. */
 export function num(value: unknown): number {
   const number = Number(value ?? 0)
@@ -62,6 +66,8 @@ export function num(value: unknown): number {
 
 /** A value from outside as trimmed text. */
 export const trimmed = (value: unknown): string => String(value ?? '').trim()
+
+export const withoutAccents = (text: string): string => text.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
 
 /** Parsed JSON, or undefined for text that is none: a broken text from outside is no failure of ours. */
 export function parseJson(text: string): unknown {

@@ -3,7 +3,9 @@
  * always and never throw: what went wrong is a code in `err`. What answers mean for deliveries, the realtime channel
  * and the session is handed on; what they mean for the caller is the caller's business.
  */
-import { addressOf, describeRequest, deviceFields, headersFor, type ApiRequest } from './api-request.ts'
+import { sessionEndings } from './api-failures.ts'
+import { addressOf, type ApiRequest, describeRequest, deviceFields, fresh, headersFor } from './api-request.ts'
+import { inTime } from './clock.ts'
 import { kvdQxPrivateRequestPending } from './friend-gate.ts'
 import { guard } from './guard.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537, kvdQxUploadShouldSuppressOfflineV840 } from './network.ts'
@@ -16,8 +18,6 @@ import { uploadBegins, uploadEnds, uploadRuns } from './uploads-running.ts'
 
 const writeTimeoutMs = 15_000
 const formTimeoutMs = 20_000
-
-const ownSiteFresh = { cache: 'no-store', credentials: 'same-origin' } as const
 
 /** Called when a request starts; what it returns is given the answer. */
 export type AnswerFollower = (request: ApiRequest) => (answer: ApiResult) => void
@@ -61,37 +61,27 @@ export async function api(action: string, payload = {}, method = 'POST'): Promis
 
 async function read(request: ApiRequest, abort: AbortController): Promise<string> {
   const startedAt = performance.now()
+  const options = { ...fresh, headers: headersFor(request.name), signal: abort.signal }
   runningReads.add(abort)
-  const limit = setTimeout(() => abort.abort(), kvdQxReadTimeoutV709(request.name))
   try {
-    const response = await fetch(addressOf(request), {
-      ...ownSiteFresh,
-      headers: headersFor(request.name),
-      signal: abort.signal,
-    })
-    const body = await response.text()
+    const ask = async () => (await fetch(addressOf(request), options)).text()
+    const body = await inTime(kvdQxReadTimeoutV709(request.name), abort, ask)
     kvdQxObserveReadLatencyV709(performance.now() - startedAt)
     return body
   } finally {
-    clearTimeout(limit)
     runningReads.delete(abort)
   }
 }
 
-async function write(request: ApiRequest, abort: AbortController): Promise<string> {
-  const limit = setTimeout(() => abort.abort(), writeTimeoutMs)
-  try {
-    const response = await fetch(addressOf(request), {
-      ...ownSiteFresh,
-      method: 'POST',
-      headers: { ...headersFor(request.name), 'Content-Type': 'application/json' },
-      body: JSON.stringify(request.payload),
-      signal: abort.signal,
-    })
-    return await response.text()
-  } finally {
-    clearTimeout(limit)
+function write(request: ApiRequest, abort: AbortController): Promise<string> {
+  const options = {
+    ...fresh,
+    method: 'POST',
+    headers: { ...headersFor(request.name), 'Content-Type': 'application/json' },
+    body: JSON.stringify(request.payload),
+    signal: abort.signal,
   }
+  return inTime(writeTimeoutMs, abort, async () => (await fetch(addressOf(request), options)).text())
 }
 
 /** Sends a form, with its file if it has one. */
@@ -124,20 +114,9 @@ export async function apiForm(action: string, form: FormData): Promise<ApiResult
 
 /** The time runs until the site begins to answer. */
 async function upload(action: string, form: FormData, timeoutMs: number, abort: AbortController): Promise<string> {
-  const limit = setTimeout(() => abort.abort(), timeoutMs)
-  try {
-    const response = await fetch(formAddress(action, form), {
-      ...ownSiteFresh,
-      method: 'POST',
-      headers: headersFor(action),
-      body: form,
-      signal: abort.signal,
-    })
-    clearTimeout(limit)
-    return await response.text()
-  } finally {
-    clearTimeout(limit)
-  }
+  const options = { ...fresh, method: 'POST', headers: headersFor(action), body: form, signal: abort.signal }
+  const response = await inTime(timeoutMs, abort, () => fetch(formAddress(action, form), options))
+  return response.text()
 }
 
 /** Gives up every read under way; writes and uploads go on. Answers how many there were. */
@@ -158,16 +137,8 @@ function readAnswer(body: string): ApiResult | undefined {
   return isRecord(answer) ? (answer as ApiResult) : undefined
 }
 
-const endings = [
-  'session_revoked',
-  'session_expired',
-  'login_required',
-  'admin_removed',
-  'new_device_session_untrusted',
-]
-
 function endSessionIfTold(answer: ApiResult): void {
-  if (answer.ok || !endings.includes(answer.err ?? '')) return
+  if (answer.ok || !sessionEndings.includes(answer.err ?? '')) return
   const untrusted = 'Ez az eszköz ki lett jelentkeztetve. Jelentkezz be újra, és engedélyezd mailben vagy pushban.'
   const ownText = answer.err === 'new_device_session_untrusted' ? untrusted : ''
   kvdQxHandleSessionExpired(trimmed(answer.message) || ownText)

@@ -2,11 +2,13 @@
  * The conversation list, or the folder that stands in its place. Almost every change of the model ends here, so a
  * paint first asks what would look different, and writes only that.
  */
+import { kvdQxThemeWarmHomeV686 } from '../appearance/theme-paint.ts'
 import { avatarHtml } from '../core/avatars.ts'
 import { chat } from '../core/chat.ts'
 import { homeFolder, type HomeFolder } from '../core/home-folder.ts'
 import { displayName } from '../core/names.ts'
-import { inHomeMode, page, pageGlobal } from '../core/page.ts'
+import { inHomeMode, page } from '../core/page.ts'
+import { kvdQxComposerLayoutSyncV780 } from '../core/phone-layout.ts'
 import { isOnlineName } from '../core/presence.ts'
 import type { Conversation, HiddenMember } from '../core/records.ts'
 import { build, html, trimmed, type Markup } from '../core/text.ts'
@@ -39,6 +41,7 @@ export function renderHome(options: { bootPatchOnly?: boolean } = {}): void {
   if (options.bootPatchOnly) page.panel.classList.add('home-mode')
   else kvdQxPrepareHomeShellV685()
   paintList(active)
+  kvdQxThemeWarmHomeV686(active)
 }
 
 /** Brings the home view up to date where it is on screen, and answers whether it is. */
@@ -59,7 +62,7 @@ function paintList(active: readonly Conversation[]): void {
   const stripChanged = paintOnlineStrip(list)
   const appears = list.parentElement !== page.log
   if (appears) showList(list)
-  if (appears || listChanged || stripChanged) layOutAgain()
+  if (appears || listChanged || stripChanged) kvdQxComposerLayoutSyncV780('home-list-safe-reflow')
 }
 
 function beginList(list: HTMLElement): void {
@@ -85,9 +88,6 @@ function showList(list: HTMLElement): void {
   page.log.replaceChildren(list)
   page.log.scrollTop = 0
 }
-
-const layOutAgain = (): void =>
-  pageGlobal<{ sync(reason: string): void }>('KVDMobileLayoutControllerV780')?.sync('home-list-safe-reflow')
 
 function listItems(active: readonly Conversation[]): ListItem[] {
   const listed = active.filter((conversation) => pageOf(conversation) === 'chats')
@@ -136,7 +136,7 @@ function hiddenMemberItem(member: HiddenMember): ListItem {
   const online = isOnlineName(name)
   return {
     key: `member:${name.toLowerCase()}`,
-    signature: `${displayName(name)}|${online}`,
+    signature: `${sharedLook()}|${online}`,
     markup: () =>
       html`<button type="button" class="kvdPelorixThreadBtn kvdQxContactBtn kvdQxHiddenMemberBtn" data-member="${name}">
         ${avatarHtml(name, online ? 'is-online-ring' : '')}<span class="kvdPelorixThreadText"

@@ -2,6 +2,7 @@
  * Entering the home view: no conversation is open any more, and nothing of the one before shows through. Every paint
  * of the list comes through here, so a home view that was entered already costs nothing.
  */
+import { kvdQxThemeClearDomV240 } from '../appearance/theme-paint.ts'
 import { kvdQxCloseHeaderThreadMenu } from '../conversation/header-menu.ts'
 import { kvdQxSetHeaderTitle } from '../conversation/header.ts'
 import { kvdQxHistorySetHome } from '../conversation/history-entries.ts'
@@ -12,6 +13,7 @@ import { chat } from '../core/chat.ts'
 import { guard } from '../core/guard.ts'
 import { homeFolder } from '../core/home-folder.ts'
 import { inHomeMode, page } from '../core/page.ts'
+import { kvdQxRtOpen } from '../core/realtime-channel.ts'
 import { stateLoad } from '../core/state-refresh.ts'
 import { folderTexts } from './folders.ts'
 
@@ -32,9 +34,12 @@ export function enterHome(): void {
   if (chat.current && !inHomeMode()) guard(() => kvdQxResidentCaptureThreadV738(chat.current))
   forgetConversation()
   page.panel.classList.add('home-mode')
+  kvdQxThemeClearDomV240()
   entered = true
   remembered = false
   ask.qxNotifyServiceWorkerState()
+  // Without events the list is polled far more often than what lies behind a conversation.
+  if (!kvdQxRtOpen()) ask.restartPolling()
   ask.restartTypingPolling()
   guard(kvdQxCloseHeaderThreadMenu)
   clearHeader()

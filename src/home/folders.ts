@@ -5,7 +5,7 @@
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { homeFolder, type HomeFolder } from '../core/home-folder.ts'
-import { page } from '../core/page.ts'
+import { page, setText } from '../core/page.ts'
 import { kvdQxArchivedConversations, kvdQxBlockedConversations, kvdQxHiddenMembers } from './list-filters.ts'
 
 export interface FolderTexts {
@@ -77,8 +77,4 @@ export function updateFolderBadges(): void {
     page[button]?.classList.toggle(mark, amount > 0)
     page[button]?.classList.toggle('is-active', homeFolder.open === folder)
   }
-}
-
-function setText(element: Element | null | undefined, text: string): void {
-  if (element && element.textContent !== text) element.textContent = text
 }

@@ -6,13 +6,13 @@ import close from '../../art/icons/close.svg'
 import { chat, me } from '../core/chat.ts'
 import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/friend-gate.ts'
 import { guard } from '../core/guard.ts'
+import { kvdChatHomeGuardHoldRelease } from '../core/held-release.ts'
 import { icon } from '../core/icons.ts'
 import { displayName, same } from '../core/names.ts'
 import { page } from '../core/page.ts'
 import { build, fill, html, type Markup } from '../core/text.ts'
 import { friendButton, friendFailure, kvdChatFriendUpdate, pressedStep, type FriendStep } from './friends.ts'
 import { kvdQxReturnToChatList } from './leaving.ts'
-import { kvdChatHomeGuardHoldRelease } from './row-hold.ts'
 
 interface Kind {
   /** Empty for the member's own name. */
@@ -75,8 +75,8 @@ const buildDialog = (name: FriendDialog, title: string): HTMLDialogElement =>
       data-friend-dialog="${name}"
       aria-label="${title}"
     >
-      <div class="kvdChatFriendDialogSheet">
-        <div class="kvdChatFriendDialogHeader">
+      <div class="kvdChatFriendDialogSheet sheet">
+        <div class="kvdChatFriendDialogHeader sheetTop">
           <h2>${title}</h2>
           <button type="button" class="kvdChatFriendDialogClose" aria-label="Bezárás">${icon(close)}</button>
         </div>

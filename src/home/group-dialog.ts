@@ -2,14 +2,15 @@
  * The dialog in which a member picks people: for a new group, to join the open one, or one to leave it. It works on the
  * group that was open when it opened, whatever is on screen when the answer comes.
  */
-import { reasonOf } from '../conversation/list-actions.ts'
+import { reasonOf } from '../core/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
 import { kvdConfirm } from '../core/dialogs.ts'
+import { closeLayer, openLayer } from '../core/layers.ts'
 import { aliasName, same } from '../core/names.ts'
 import { $ } from '../core/page.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
-import { kvdQxInvalidateStateLoadV708 } from '../core/state-refresh.ts'
+import { reloadState } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { paintCandidates, paintPicked, type Candidate } from './group-picker.ts'
@@ -104,11 +105,14 @@ function listen({ modal, name, search, picked, list, action, cancel }: Parts): v
     event.preventDefault()
     search.focus()
   })
-  for (const people of [picked, list]) people.addEventListener('click', pick)
+  for (const people of [picked, list]) {
+    people.addEventListener('click', pick)
+    // The search keeps the focus: the name, which it hides on phones, would come back under the finger and move the row.
+    people.addEventListener('mousedown', (press) => press.preventDefault())
+  }
   action.addEventListener('click', () => void createGroup())
   cancel.addEventListener('click', closeGroup)
   modal.addEventListener('click', ({ target }) => target === modal && closeGroup())
-  modal.addEventListener('keydown', ({ key }) => key === 'Escape' && closeGroup())
 }
 
 /** A new group, with some people picked already. */
@@ -151,19 +155,16 @@ function open(next: Task): void {
   search.placeholder = hint
   say('')
   paint()
-  modal.classList.add('open')
-  modal.setAttribute('aria-hidden', 'false')
+  openLayer(modal, closeGroup)
   list.scrollTop = 0
-  const first = next.mode === 'create' ? name : search
+  const first = next.mode === 'create' && !pickedNames(next).length ? name : search
   setTimeout(() => task === next && first.focus({ preventScroll: true }), focusMs)
 }
 
 export function closeGroup(): void {
   if (!parts) return
   task = undefined
-  parts.modal.classList.remove('open')
-  parts.modal.setAttribute('aria-hidden', 'true')
-  if (parts.modal.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
+  closeLayer(parts.modal)
 }
 
 function say(text: string): void {
@@ -176,7 +177,6 @@ function paint(): void {
   paintCandidates(parts.list, task.people, parts.search.value)
   const isReady = !task.isSending && pickedNames(task).length >= modes[task.mode].least
   parts.action.disabled = !isReady
-  parts.action.classList.toggle('is-ready', isReady)
 }
 
 const pickedNames = ({ people }: Task): string[] => people.filter(({ checked }) => checked).map(({ name }) => name)
@@ -213,9 +213,7 @@ async function createGroup(): Promise<void> {
   if (!answer) return
   if (!answer.ok) return say(`Nem sikerült: ${reasonOf(answer)}`)
   closeGroup()
-  // A load that was under way may not know the group yet.
-  kvdQxInvalidateStateLoadV708()
-  await ask.loadState()
+  await reloadState()
   await ask.selectConv(num(answer.conversation_id) || num(sent.group?.id), { userInitiatedV829: !sent.group })
 }
 

@@ -19,10 +19,13 @@ export function paintPicked(row: HTMLElement, people: readonly Candidate[]): voi
 }
 
 export function paintCandidates(list: HTMLElement, people: readonly Candidate[], search: string): void {
-  const wanted = folded(search.trim())
-  const found = people.filter(({ name }) => folded(`${name} ${displayName(name)}`).includes(wanted))
+  const found = people.filter(({ name }) => isFoundBy(search, name))
   keepFocus(list, () => patchList(list, found.length ? found.map(row) : [nobody]))
 }
+
+/** Whether what the member has typed leaves somebody in a list, by either name. */
+export const isFoundBy = (search: string, name: string): boolean =>
+  folded(`${name} ${displayName(name)}`).includes(folded(search.trim()))
 
 const folded = (text: string): string => text.toLocaleLowerCase('hu')
 

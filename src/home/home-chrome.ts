@@ -85,6 +85,7 @@ function paintTab(button: HTMLElement, { tabs, shown, unread }: ChromeLook): voi
   if (!tab) return
   const active = tab.key === shown
   button.classList.toggle('has-unread', unread.has(tab.key))
+  button.ariaDescription = unread.has(tab.key) ? 'Van olvasatlan' : null
   if (active === button.classList.contains('is-active')) return
   button.classList.toggle('is-active', active)
   button.firstElementChild?.replaceWith(build<HTMLElement>(icon(active ? tab.activeIcon : tab.icon)))

@@ -23,7 +23,7 @@ import { folderTexts } from './folders.ts'
 import { paintHomeChrome, type Tab } from './home-chrome.ts'
 import { kvdChatHome, type HomePage } from './home-state.ts'
 import { kvdQxActiveConversations } from './list-filters.ts'
-import { kvdChatHomeMenuMount, kvdChatHomeMenuRestore } from './menu-page.ts'
+import { kvdChatHomeMenuMount, kvdChatHomeMenuRestore } from './menu-panel.ts'
 import { kvdChatHomeNotifications } from './notifications-page.ts'
 import { kvdChatHomePeople } from './people-page.ts'
 
@@ -101,6 +101,7 @@ function viewOf({ key, label }: Page): HTMLElement {
   kvdChatHomeMenuRestore()
   const view = build(html`<section class="kvdChatAuxView" data-chat-view="${key}" aria-label="${label}"></section>`)
   page.log.replaceChildren(view)
+  page.log.scrollTop = 0
   return view
 }
 

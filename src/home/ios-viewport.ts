@@ -1,5 +1,7 @@
 /** On iPhone and iPad the visible part of the page is known to scripts alone: it is handed to the style sheet here. */
+import { kvdPelorixIsStandalone } from '../core/device-platform.ts'
 import { page, pageGlobal } from '../core/page.ts'
+import { kvdQxComposerLayoutSyncV780 } from '../core/phone-layout.ts'
 
 const rootMarks = ['kvd-qxchat-ios', 'kvd-qxchat-ios-v321']
 
@@ -31,20 +33,17 @@ function update(): void {
   style.setProperty('--chat-home-ios-top', `${Math.round(top)}px`)
   style.setProperty('--chat-home-ios-height', `${Math.round(height)}px`)
   if (style.cssText === before) return
-  pageGlobal<{ sync(reason: string): void }>('KVDMobileLayoutControllerV780')?.sync('ios-home-viewport')
+  kvdQxComposerLayoutSyncV780('ios-home-viewport')
 }
 
 function visibleBox(): { top: number; height: number } {
   const top = Math.max(0, window.visualViewport?.offsetTop ?? 0)
   const height = window.visualViewport?.height ?? window.innerHeight
-  if (!isInstalled() || isWriting()) return { top, height }
+  if (!kvdPelorixIsStandalone() || isWriting()) return { top, height }
   // An installed page may be told a height without the system bars although it reaches under them.
   const layoutHeight = Math.max(window.innerHeight, document.documentElement.clientHeight)
   return { top: 0, height: Math.max(layoutHeight, height + top) }
 }
-
-const isInstalled = (): boolean =>
-  Boolean((navigator as { standalone?: boolean }).standalone) || matchMedia('(display-mode: standalone)').matches
 
 function isWriting(): boolean {
   const focused = document.activeElement

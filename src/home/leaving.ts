@@ -2,11 +2,13 @@
  * Leaving a conversation for the list: by the back button, a swipe, a step back in the history, or because it may no
  * longer be shown. All end in one operation, and after it nothing that was still under way pulls the member back.
  */
+import { kvdQxIsDesktopWebComposer } from '../composer/desktop-mode.ts'
 import { qxSaveDraftFor } from '../composer/drafts.ts'
 import { kvdQxCancelReactionKeyboardHoldV553 } from '../composer/keyboard-taps.ts'
 import { stopTypingNow } from '../composer/typing-signal.ts'
 import { kvdQxSyncBlockedComposer } from '../conversation/composer-lock.ts'
 import { chatHistoryState, historyLock, kvdQxTurnedBackHome } from '../conversation/history-entries.ts'
+import { markReadOnLeaving } from '../conversation/read-marks.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { kvdChatFriendListHidden } from '../core/friend-gate.ts'
@@ -28,6 +30,7 @@ export function installLeaving(): void {
 }
 
 export function kvdQxReturnToChatList(): void {
+  const left = chat.current
   historyLock.home = true
   kvdQxAndroidPinHomeV829()
   chat.qxInitialRestorePending = false
@@ -39,11 +42,17 @@ export function kvdQxReturnToChatList(): void {
   guard(kvdQxSyncBlockedComposer)
   renderHome()
   catchUp()
+  if (kvdQxIsDesktopWebComposer()) focusRow(left)
 }
+
+/** The keyboard goes on where it entered the conversation. */
+const focusRow = (id: number): void =>
+  page.log.querySelector<HTMLElement>(`.kvdPelorixThreadBtn[data-cid="${id}"]`)?.focus({ preventScroll: true })
 
 /** The conversation keeps the words that were being written, and the others stop reading that somebody types. */
 function leaveThread(): void {
   if (!chat.current) return
+  guard(markReadOnLeaving)
   guard(() => qxSaveDraftFor(chat.current))
   guard(stopTypingNow)
   guard(kvdQxCancelReactionKeyboardHoldV553)
@@ -53,9 +62,7 @@ function leaveThread(): void {
 
 /** The list learns what it missed while the conversation covered it; with an open channel it missed nothing else. */
 function catchUp(): void {
-  const live = kvdQxRtOpen()
-  if (!live) ask.restartPolling()
-  if (live && !stateLoad.kvdQxHomeStateDirtyV770) return
+  if (kvdQxRtOpen() && !stateLoad.kvdQxHomeStateDirtyV770) return
   stateLoad.kvdQxHomeStateDirtyV770 = false
   kvdQxLoadStateSoon(0)
 }

@@ -11,12 +11,20 @@ import { kvdQxBuildThreadButton } from './thread-row.ts'
 
 const drawn = new WeakMap<HTMLElement, string>()
 
+/** What a room above shows under the notices. */
+let lastRow: (() => HTMLElement) | undefined
+
+export function endNotificationsWith(row: () => HTMLElement): void {
+  lastRow = row
+}
+
 export function kvdChatHomeNotifications(view: HTMLElement): void {
   const rooms = kvdQxActiveConversations(chat.state?.conversations).filter(isWebNotifyConversation)
   const signature = [sharedLook(), ...rooms.map((room) => `${room.id}|${rowSignature(room)}`)].join()
   if (drawn.get(view) === signature) return
   drawn.set(view, signature)
   view.replaceChildren(build(html`<h2 class="kvdChatHomeSectionTitle">${heading(rooms)}</h2>`), ...rooms.map(noticeRow))
+  if (lastRow) view.append(lastRow())
 }
 
 function heading(rooms: readonly Conversation[]): string {

@@ -2,6 +2,7 @@
 import { avatarHtml } from '../core/avatars.ts'
 import { chat, me } from '../core/chat.ts'
 import { displayName, prof, same } from '../core/names.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { isOnlineName } from '../core/presence.ts'
 import { html, trimmed, type Markup } from '../core/text.ts'
 import { patchList } from './list-patch.ts'
@@ -13,6 +14,8 @@ export const homeTop = html`<div class="kvdQxHomeTop"><div class="kvdQxHomeStori
 export function paintOnlineStrip(list: HTMLElement): boolean {
   const strip = list.querySelector<HTMLElement>('.kvdQxHomeTop > .kvdQxHomeStories')
   if (!strip) return false
+  // Mostly somebody is here: their place is kept until the server tells, so that no row moves under a finger.
+  strip.classList.toggle('is-awaited', Boolean(chat.state?._offline_cached) && !kvdQxIsDefinitelyOfflineV537())
   const people = kvdQxHomeTopAvailableAdmins(chat.state?.admins ?? [])
   return patchList(
     strip,

@@ -3,6 +3,7 @@
  * which row lies under it when the time is up, not which element was touched.
  */
 import { chat, me } from '../core/chat.ts'
+import { kvdChatHomeGuardHoldRelease } from '../core/held-release.ts'
 import { homeFolder } from '../core/home-folder.ts'
 import { inHomeMode, page } from '../core/page.ts'
 
@@ -10,6 +11,8 @@ const holdMs = 980
 const driftPx = 14
 
 type RowFinder = (event: { target: EventTarget | null }) => HTMLElement | null
+
+type Point = Pick<Touch, 'clientX' | 'clientY'>
 
 interface Press {
   identity: string
@@ -50,27 +53,28 @@ export function kvdChatHomeBindThreadHold(
     press = undefined
   }
 
-  function start(event: TouchEvent): void {
+  function start(target: EventTarget | null, { clientX, clientY }: Point): void {
     cancel()
-    const [touch] = event.touches
-    const row = onHomeView() && event.touches.length === 1 ? rowAt(event.target) : null
-    if (!row || !touch || !event.target) return
+    const row = onHomeView() ? rowAt(target) : null
+    if (!row || !target) return
     press = {
       identity: identify(row) ?? '',
       view: homeViewKey(),
-      x: touch.clientX,
-      y: touch.clientY,
-      target: event.target,
+      x: clientX,
+      y: clientY,
+      target,
       timer: window.setTimeout(finish, holdMs),
     }
-    listen(event.target, true)
+    listen(target, true)
   }
 
-  function move({ touches: [touch] }: TouchEvent): void {
-    if (!press) return
-    const drift = touch ? Math.max(Math.abs(touch.clientX - press.x), Math.abs(touch.clientY - press.y)) : Infinity
-    if (drift > driftPx) cancel()
+  function drift({ clientX, clientY }: Point): void {
+    if (press && Math.max(Math.abs(clientX - press.x), Math.abs(clientY - press.y)) > driftPx) cancel()
   }
+
+  const touchStart = ({ target, touches }: TouchEvent): void =>
+    touches.length === 1 ? start(target, touches[0]!) : cancel()
+  const move = ({ touches: [touch] }: TouchEvent): void => (touch ? drift(touch) : cancel())
 
   function finish(): void {
     const held = press
@@ -89,7 +93,18 @@ export function kvdChatHomeBindThreadHold(
     finish()
   }
 
-  document.addEventListener('touchstart', start, passive)
+  document.addEventListener('touchstart', touchStart, passive)
+  // Not every pen makes touches.
+  const penEvents: Record<string, (event: PointerEvent) => void> = {
+    pointerdown: (event) => start(event.target, event),
+    pointermove: drift,
+    pointerup: cancel,
+    pointercancel: cancel,
+  }
+  for (const [name, follow] of Object.entries(penEvents)) {
+    const byPen = (event: Event) => event instanceof PointerEvent && event.pointerType === 'pen' && follow(event)
+    document.addEventListener(name, byPen, passive)
+  }
   page.log.addEventListener('scroll', cancel, passive)
   window.addEventListener('contextmenu', contextMenu, true)
 }
@@ -98,24 +113,7 @@ const onHomeView = (): boolean => !chat.current && inHomeMode()
 
 const homeViewKey = (): string => JSON.stringify([me(), page.panel.dataset.chatHomePage, homeFolder.open])
 
-/**
- * Lifting the finger after a long press may click what has just opened under it. The first such click is swallowed;
- * the next press of the member ends the guard.
- */
-export function kvdChatHomeGuardHoldRelease(owns: (target: Element) => boolean): void {
-  const ended = new AbortController()
-  const swallow = (event: MouseEvent): void => {
-    const byKeyboard = event.detail === 0
-    if (byKeyboard || !(event.target instanceof Element) || !owns(event.target)) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    ended.abort()
-  }
-  window.addEventListener('click', swallow, { capture: true, signal: ended.signal })
-  window.addEventListener('pointerdown', () => ended.abort(), { capture: true, signal: ended.signal })
-}
-
-/** The same for the menu of a conversation, which its row opened. */
+/** For the menu of a conversation, which its row opened: the release may click the menu, or the row again. */
 export const kvdChatHomeGuardThreadMenuRelease = (menu: Element, conversationId: number | string): void =>
   kvdChatHomeGuardHoldRelease(
     (target) =>

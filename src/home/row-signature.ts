@@ -5,6 +5,7 @@
 import { chat } from '../core/chat.ts'
 import { convOtherMembers, kvdQxThreadIsMuted } from '../core/conversations.ts'
 import { kvdChatFriendConnectionUnverified, kvdQxCanWrite } from '../core/friend-gate.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { isOnlineName, lastAvailableShortLabel } from '../core/presence.ts'
 import type { Conversation, Message } from '../core/records.ts'
 
@@ -14,7 +15,8 @@ let lookNumber = 0
 /** A number that changes with everything that may show in any row: names, pictures, whether the server is reached. */
 export function sharedLook(): number {
   const { profiles, display_names: names, name_aliases: aliases, admins } = chat.state ?? {}
-  const now = [profiles, names, aliases, admins, kvdChatFriendConnectionUnverified()]
+  const isOffline = kvdQxIsDefinitelyOfflineV537()
+  const now = [profiles, names, aliases, admins, isOffline, kvdChatFriendConnectionUnverified()]
   if (!isAlike(look, now)) lookNumber++
   look = now
   return lookNumber

@@ -1,10 +1,12 @@
 /** What a press on the list does: one listener on the log serves all rows, however often they are drawn anew. */
+import { changeListSetting } from '../conversation/list-actions.ts'
 import { kvdQxArmReadForConversation, kvdQxClearReadActive } from '../conversation/read-marks.ts'
+import { reasonOf } from '../core/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { kvdAlert } from '../core/dialogs.ts'
 import { page } from '../core/page.ts'
-import type { ApiResult } from '../core/records.ts'
+import { reloadState } from '../core/state-refresh.ts'
 import { api } from '../core/transport.ts'
 import { closeHomeFolder } from './folders.ts'
 import { kvdQxOpenSelfConversation } from './own-notes.ts'
@@ -38,22 +40,19 @@ async function kvdQxRestoreBlockedConversation(id: number): Promise<void> {
   if (!id) return
   if (!conversationById(id)) await ask.loadState()
   if (!conversationById(id)?.my_blocked) return repaint()
-  // The action switches over; the wanted value keeps a second press from blocking again.
-  const answer = await api('conversation_list_action', { conversation_id: id, action: 'block', blocked: 0 })
+  const answer = await changeListSetting(id, 'block', 0)
   if (answer.ok) await reload()
-  else await kvdAlert(`Tiltás feloldása nem sikerült: ${reason(answer)}`)
+  else await kvdAlert(`Tiltás feloldása nem sikerült: ${reasonOf(answer)}`)
 }
 
 async function restoreMember(name: string): Promise<void> {
   const answer = await api('member_visibility_restore', { target: name })
   if (answer.ok) await reload()
-  else await kvdAlert(`Visszahozás nem sikerült: ${reason(answer)}`)
+  else await kvdAlert(`Visszahozás nem sikerült: ${reasonOf(answer)}`)
 }
 
-const reason = ({ err, detail }: ApiResult): string => [err || 'hiba', detail].filter(Boolean).join(' — ')
-
 async function reload(): Promise<void> {
-  await ask.loadState()
+  await reloadState()
   repaint()
 }
 

@@ -21,9 +21,10 @@ import {
   kvdQxThreadIsMuted,
   typingLabel,
 } from '../core/conversations.ts'
-import { kvdQxCanWrite } from '../core/friend-gate.ts'
+import { kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
 import { icon } from '../core/icons.ts'
 import { displayName, same } from '../core/names.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { isOnlineName, threadAvailabilityBadgeHtml } from '../core/presence.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, html, noMarkup, num, type Markup } from '../core/text.ts'
@@ -64,7 +65,6 @@ export function threadRow(conversation: Conversation, place: RowPlace = 'list'):
     data-cid="${conversation.id}"
     data-type="${conversation.type}"
     data-self="${conversation.is_self ? 1 : ''}"
-    data-kvd-call-end-silent="${conversation._kvd_silent_call_end ? 1 : ''}"
     title="${title}"
   >
     ${threadAvatarHtml(conversation)}<span class="kvdPelorixThreadText"
@@ -79,7 +79,12 @@ export function threadRow(conversation: Conversation, place: RowPlace = 'list'):
 const unreadCount = (conversation: Conversation): number =>
   kvdQxThreadIsBlocked(conversation) ? 0 : Math.max(0, num(conversation.unread))
 
-const isReadonly = (conversation: Conversation): boolean => !conversation.my_archived && !kvdQxCanWrite(conversation)
+const isReadonly = (conversation: Conversation): boolean =>
+  !conversation.my_archived && !kvdQxCanWrite(conversation) && !isBeingConfirmed(conversation)
+
+/** Every start begins so: locks on all private rows would only flash up until the server has answered. */
+const isBeingConfirmed = (conversation: Conversation): boolean =>
+  kvdQxPrivateConnectionPending(conversation) && !kvdQxIsDefinitelyOfflineV537()
 
 const marks = (conversation: Conversation): (string | false | 0 | undefined)[] => [
   unreadCount(conversation) > 0 && 'has-unread',
@@ -131,7 +136,9 @@ function side(conversation: Conversation): Markup {
   const sentAt = time(conversation.last?.created_at)
   const unread = unreadCount(conversation)
   const below = unread
-    ? html`<span class="kvdPelorixThreadUnread">${unread > 99 ? '99+' : unread}</span>`
+    ? html`<span class="kvdPelorixThreadUnread" aria-label="${unread} olvasatlan"
+        >${unread > 99 ? '99+' : unread}</span
+      >`
     : seenBy(conversation)
   if (!sentAt && !below.toString()) return noMarkup
   return html`<span class="kvdPelorixThreadSide"
@@ -145,7 +152,7 @@ function side(conversation: Conversation): Markup {
  */
 function seenBy(conversation: Conversation): Markup {
   const { last, seen = [] } = conversation
-  if (!last || !seen.length || typingLabel(conversation) || kvdQxThreadIsBlocked(conversation)) return noMarkup
+  if (!last || !seen.length || kvdQxThreadIsBlocked(conversation)) return noMarkup
   const readers = seen.filter(({ name }) => name && !same(name, me())).slice(0, mostReaders)
   if (!readers.length || !kvdQxShouldShowSeenForMessage(last, conversation)) return noMarkup
   return html`<span class="kvdPelorixSeenAvatarStack"

@@ -6,6 +6,7 @@ import { stopTypingNow } from '../composer/typing-signal.ts'
 import { resetMessageLoad } from '../conversation/message-load.ts'
 import { olderHistory } from '../conversation/older-history.ts'
 import { appFact } from '../core/android-app.ts'
+import { fresh } from '../core/api-request.ts'
 import { guard } from '../core/guard.ts'
 import { kvdQxRtAnnouncePresenceV660 } from '../core/realtime-channel.ts'
 import { kvdQxInvalidateStateLoadV708 } from '../core/state-refresh.ts'
@@ -50,7 +51,6 @@ function sendLastWord(action: string, fields: Record<string, unknown>): void {
   const body = new Blob([JSON.stringify(fields)], { type: 'application/json' })
   if (guard(() => navigator.sendBeacon(address, body), false)) return
   const headers = { 'Content-Type': 'application/json', 'X-KVD-Client-Visible': '0' }
-  const options: RequestInit = { method: 'POST', keepalive: true, cache: 'no-store', credentials: 'same-origin' }
   // Nobody is left to hear of a failure.
-  fetch(address, { ...options, headers, body: JSON.stringify(fields) }).catch(() => {})
+  fetch(address, { ...fresh, method: 'POST', keepalive: true, headers, body: JSON.stringify(fields) }).catch(() => {})
 }

@@ -3,7 +3,7 @@
  * loops wait for these two, so that nothing competes with them on a line that has just woken up.
  */
 import { kvdQxEntryComposerReflow } from '../composer/composer-size.ts'
-import { kvdQxDrainCallEndRefreshV690 } from '../conversation/calls.ts'
+import { kvdQxDrainCallEndRefreshV690 } from '../conversation/call-events.ts'
 import { qxRenderCachedMessages } from '../conversation/local-paint.ts'
 import { messageLoad } from '../conversation/message-load.ts'
 import { kvdQxLogHasRealChatRows } from '../conversation/offline-restore.ts'

@@ -9,6 +9,7 @@ import { kvdQxScheduleLocationRefreshV667 } from '../core/location.ts'
 import { publish, qxPageVisible } from '../core/page.ts'
 import { sessionHasEnded } from '../core/session-end.ts'
 import { stateLoad } from '../core/state-refresh.ts'
+import { kvdQxAbortInflightGetsV707 } from '../core/transport.ts'
 import { qxNotifyServiceWorkerState } from '../notify/client-state.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { kvdQxPrepareForBackgroundV708, sendPresenceOffline } from './background.ts'
@@ -17,7 +18,7 @@ import {
   kvdQxForegroundRescueV708,
   kvdQxResumeScreenOnline,
 } from './foreground.ts'
-import { startPolling, startTypingPolling } from './polling.ts'
+import { kvdQxReadProfileSnapshotV709, startPolling, startTypingPolling } from './polling.ts'
 
 type Entering = 'visible' | 'focus' | 'pageshow' | 'online' | 'native_resume' | 'timer_gap'
 
@@ -51,6 +52,8 @@ export function installLifecycle(): void {
   addEventListener('resume', kvdQxNativeResumeV708, { capture: true, passive: true })
   publish('kvdQxChatResumeV708', kvdQxNativeResumeV708)
   publish('kvdQxForegroundCriticalReadActiveV709', kvdQxForegroundCriticalReadActiveV709)
+  publish('kvdQxAbortInflightGetsV707', kvdQxAbortInflightGetsV707)
+  publish('kvdQxReadProfileSnapshotV709', kvdQxReadProfileSnapshotV709)
   armHeartbeat()
 }
 

@@ -9,7 +9,7 @@ import { guardAsync } from '../core/guard.ts'
 import { kvdQxNetMark } from '../core/network.ts'
 import { inHomeMode } from '../core/page.ts'
 import { kvdQxChatListVisibleV1, qxCanPoll } from '../core/poll-permission.ts'
-import { kvdQxReadIsSlowV709 } from '../core/read-speed.ts'
+import { kvdQxReadIsSlowV709, readProfile } from '../core/read-speed.ts'
 import { kvdQxRtOpen } from '../core/realtime-channel.ts'
 import { kvdQxLoadStateSoon, takeRefusedStateLoad } from '../core/state-refresh.ts'
 import { loadConversationProbeV695, loadTypingHomeFast } from './probes.ts'
@@ -79,6 +79,13 @@ export function kvdQxRtTypingHomePollMs(): number {
   if (kvdQxRtOpen()) return 60_000
   return kvdQxReadIsSlowV709() ? 9000 : 5000
 }
+
+/** How fast the site answers and how often it is asked, for diagnosis. */
+export const kvdQxReadProfileSnapshotV709 = () => ({
+  ...readProfile(),
+  conversationProbeInterval: kvdQxRtTypingPollMs(),
+  homeProbeInterval: kvdQxRtTypingHomePollMs(),
+})
 
 function kvdQxTypingPollModeV670(): Mode {
   if (!qxCanPoll()) return ''

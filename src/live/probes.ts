@@ -3,10 +3,13 @@
  * conversation, and who types in the others. They only ask; when, the loops and the realtime events decide. Failures
  * are silent, since the next question comes soon.
  */
+import { kvdQxSyncGiftPermissionsV1 } from '../appearance/gift-catalogue.ts'
+import { kvdQxLibraryApplyProbe } from '../appearance/theme-answers.ts'
 import { kvdQxChatSoundsV1 } from '../composer/sound-cues.ts'
 import { kvdQxThreadHistoryHintV1 } from '../conversation/verified-history.ts'
 import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1 } from '../conversation/verified-position.ts'
 import { ask } from '../core/ask.ts'
+import { askBriefly } from '../core/brief-request.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { typingLabel } from '../core/conversations.ts'
 import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
@@ -16,7 +19,7 @@ import { inHomeMode, page } from '../core/page.ts'
 import { kvdQxAndroidTypingHotV826, qxCanPoll } from '../core/poll-permission.ts'
 import { kvdQxObserveReadLatencyV709, kvdQxReadIsSlowV709 } from '../core/read-speed.ts'
 import type { ApiResult, Conversation, NameMap } from '../core/records.ts'
-import { fill, isRecord, num, parseJson, trimmed } from '../core/text.ts'
+import { fill, isRecord, num, trimmed } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
 import { threadSubHtml } from '../home/thread-subtitle.ts'
@@ -28,6 +31,7 @@ import { updateTypingIndicator } from './typing-line.ts'
 const betweenPresencesMs = 18_000
 const betweenForcedPresencesMs = 1200
 const betweenHomeTypingsMs = 3800
+const lookAgainMs = 1000
 
 let asksPresence = false
 let presenceAskedAt = 0
@@ -51,10 +55,19 @@ export async function loadPresenceFastVRoot(force = false): Promise<boolean> {
 
 const mapIn = (value: unknown): NameMap<number> => (isRecord(value) ? (value as NameMap<number>) : {})
 
-/** What the open conversation's header shows may have changed. */
-export function loadTypingFast(): Promise<void> {
+/** What the open conversation's header shows has changed. */
+export async function loadTypingFast(): Promise<void> {
   void loadPresenceFastVRoot()
-  return loadConversationProbeV695()
+  if (isProbing || kvdQxAndroidTypingHotV826()) askLater(loadTypingFast)
+  else await loadConversationProbeV695()
+}
+
+let laterTimer = 0
+
+/** Where events tell of changes, the next poll is a minute away: an end of typing that got lost would show so long. */
+function askLater(question: () => Promise<void>, ms = lookAgainMs): void {
+  clearTimeout(laterTimer)
+  laterTimer = window.setTimeout(question, ms)
 }
 
 let isProbing = false
@@ -67,7 +80,7 @@ export async function loadConversationProbeV695(): Promise<void> {
   const scope = kvdQxThreadHistoryScopeV1(chat.current)
   isProbing = true
   const startedAt = performance.now()
-  const answer = await askBriefly(`conversation_probe&conversation_id=${scope.cid}`)
+  const answer = await askBriefly(`conversation_probe&conversation_id=${scope.cid}`, limitMs())
   if (answer) kvdQxObserveReadLatencyV709(performance.now() - startedAt)
   isProbing = false
 
@@ -77,6 +90,8 @@ export async function loadConversationProbeV695(): Promise<void> {
   conversation.typing = namesIn(answer.typing)
   kvdQxChatSoundsV1.typing(typingLabel(conversation) !== '', receipt)
   updateTypingIndicator()
+  kvdQxLibraryApplyProbe(answer)
+  kvdQxSyncGiftPermissionsV1(answer)
   const statusesChanged = takeKeys(conversation, answer)
   if (kvdQxThreadHistoryHintV1(kvdQxThreadHistoryVersionV1(answer), num(answer.last_message_id), true)) {
     return ask.loadMessages(false, false, { historySync: true })
@@ -103,14 +118,16 @@ let homeTypingAskedAt = 0
 
 /** Who types in which conversation, for the list. */
 export async function loadTypingHomeFast(): Promise<void> {
-  if (!qxCanPoll() || !chat.state || chat.current || !inHomeMode() || asksHomeTyping) return
+  if (!qxCanPoll() || !chat.state || chat.current || !inHomeMode()) return
   void loadPresenceFastVRoot()
-  if (Date.now() - homeTypingAskedAt < betweenHomeTypingsMs) return
+  const pause = homeTypingAskedAt + betweenHomeTypingsMs - Date.now()
+  if (asksHomeTyping || pause > 0) return askLater(loadTypingHomeFast, Math.max(pause, lookAgainMs))
   asksHomeTyping = true
   homeTypingAskedAt = Date.now()
-  const answer = await askBriefly('typing_overview')
+  const answer = await askBriefly('typing_overview', limitMs())
   asksHomeTyping = false
   if (!answer || !chat.state || chat.current) return
+  kvdQxSyncGiftPermissionsV1(answer)
   const typing = isRecord(answer.typing) ? answer.typing : {}
   for (const conversation of chat.state.conversations) conversation.typing = namesIn(typing[conversation.id])
   kvdQxPatchHomeTypingRowsOnly()
@@ -122,7 +139,7 @@ const namesIn = (names: unknown): string[] => (Array.isArray(names) ? names.map(
  * The list leaves typing to us. Its rows are compared with the model as they are: a new state may have changed the
  * model since, without a word to them. In a folder the line says something else.
  */
-function kvdQxPatchHomeTypingRowsOnly(): void {
+export function kvdQxPatchHomeTypingRowsOnly(): void {
   const list = page.log.querySelector('.kvdPelorixThreadList')
   if (!list || !inHomeMode() || homeFolder.open) return
   const typing = chat.state?.conversations.filter((conversation) => typingLabel(conversation)) ?? []
@@ -146,23 +163,4 @@ function showTyping(row: HTMLElement, conversation?: Conversation): void {
 const quickMs = 6000
 const slowLineMs = 10_000
 
-/**
- * A bare request beside the transport: its failure says nothing about the network or the session. Undefined when
- * nothing useful came in time.
- */
-async function askBriefly(query: string): Promise<ApiResult | undefined> {
-  const abort = new AbortController()
-  const limit = setTimeout(() => abort.abort(), kvdQxReadIsSlowV709() ? slowLineMs : quickMs)
-  const headers = { 'Cache-Control': 'no-cache', Pragma: 'no-cache' }
-  const body = await fetch(`?api=${query}&_=${Date.now()}`, {
-    cache: 'no-store',
-    credentials: 'same-origin',
-    headers,
-    signal: abort.signal,
-  })
-    .then((response) => response.text())
-    .catch(() => '')
-  clearTimeout(limit)
-  const answer = parseJson(body)
-  return isRecord(answer) && answer.ok ? (answer as ApiResult) : undefined
-}
+const limitMs = (): number => (kvdQxReadIsSlowV709() ? slowLineMs : quickMs)

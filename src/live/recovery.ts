@@ -22,8 +22,6 @@ import { kvdQxAbortInflightGetsV707 } from '../core/transport.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
 import { restartPolling, restartTypingPolling, stopPolling } from './polling.ts'
 
-export { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 }
-
 const betweenRecoveriesMs = 2200
 const settleMs = 120
 const freshMs = 900

@@ -3,12 +3,12 @@
  * that shows the change, and a burst of them becomes one: they gather for a moment, longer in large groups, so that
  * not all members ask at once.
  */
+import { loadCallModule } from '../conversation/call-bridge.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
-import { pageGlobal } from '../core/page.ts'
 import { kvdQxChatListVisibleV1 } from '../core/poll-permission.ts'
-import type { RealtimeEvent } from '../core/realtime-channel.ts'
+import type { RealtimeEvent } from '../core/realtime-socket.ts'
 import { kvdQxLoadStateSoon, stateLoad } from '../core/state-refresh.ts'
 import { kvdQxRefreshMessageByIdV796 } from '../conversation/message-patches.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
@@ -38,7 +38,7 @@ export function followRealtimeEvent({ kind, cid, mid }: RealtimeEvent): void {
   const isForCoveredList = aboutMessages.has(kind) && cid > 0 && !kvdQxChatListVisibleV1()
   // The return to the list then brings it up to date.
   stateLoad.kvdQxHomeStateDirtyV770 ||= isForCoveredList
-  if (kind === 'call') announceCall()
+  if (kind === 'call') void loadCallModule('realtime-incoming-call')
   else if (inOpenConversation && kind === 'message_edit' && mid > 0) {
     void guardAsync(() => kvdQxRefreshMessageByIdV796(cid, mid))
   } else if (inOpenConversation || !isForCoveredList) {
@@ -86,10 +86,4 @@ function reloadAll(): void {
   const due = (Object.keys(reloads) as Reload[]).filter((reload) => waiting.has(reload))
   waiting.clear()
   for (const reload of due) void guardAsync<unknown>(reloads[reload])
-}
-
-/** The page's call module rings. */
-function announceCall(): void {
-  const load = pageGlobal<(reason: string) => unknown>('__kvdPelorixLoadVoice')
-  if (load) void guardAsync(() => load('realtime-incoming-call'))
 }

@@ -2,9 +2,10 @@
  * Loads the server's state: asks only for what has changed, and decides what a failed answer means for the view. What
  * a new state changes stands in state-steps.ts; when to load at all, in core/state-refresh.ts.
  */
-import { kvdQxIsOfflineApiError } from '../core/api-failures.ts'
+import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../conversation/critical-retry.ts'
+import { failureReason, kvdQxIsOfflineApiError } from '../core/api-failures.ts'
 import { chat } from '../core/chat.ts'
-import { friendGate } from '../core/friend-gate.ts'
+import { friendGate, kvdQxPrivateStateNeedsRefresh } from '../core/friend-gate.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from '../core/network.ts'
 import { inHomeMode, page } from '../core/page.ts'
 import { kvdQxAndroidTypingHotV826 } from '../core/poll-permission.ts'
@@ -23,7 +24,7 @@ import { kvdQxLinkPreviewStartupKickV745 } from '../conversation/link-preview-wo
 import { kvdQxKeepUiOnTransientStateErrorV662, kvdQxUseCachedStateOffline } from '../conversation/offline-view.ts'
 import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
 import { kvdQxNativeScrollingV733 } from '../message-view/log-scroll.ts'
-import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709, showStateProblem } from './recovery.ts'
+import { showStateProblem } from './recovery.ts'
 import { applyState } from './state-steps.ts'
 
 const whileTypingMs = 850
@@ -51,7 +52,7 @@ export async function loadState(): Promise<void> {
   if (!unchanged && !isState(answer)) return stateRefused(answer)
   stateLoad.qxStateFailCount = 0
   kvdQxResetCriticalRetryV709('state')
-  if (first) kvdQxLinkPreviewStartupKickV745()
+  if (!chat.state || chat.state._offline_cached) kvdQxLinkPreviewStartupKickV745()
   if (isState(answer)) applyState(answer, listFromDevice)
   else stillTheSame(answer)
 }
@@ -82,8 +83,8 @@ const isState = (answer: Answer): answer is Answer & State =>
 
 /** Only the clock went on. Ages on the list are shown in minutes. */
 function stillTheSame(answer: Answer): void {
-  // Forgotten while the server was being asked: it speaks of a model that has been replaced since.
-  if (!stateLoad.qxStateFingerprintV661) return
+  // Since the question the tokens were forgotten or the network was lost: only a whole state helps.
+  if (!stateLoad.qxStateFingerprintV661 || kvdQxPrivateStateNeedsRefresh()) return kvdQxLoadStateSoon(0)
   stateLoad.qxStateFingerprintV661 = answer.state_fingerprint ?? ''
   stateLoad.qxStateProbe = answer.state_probe || stateLoad.qxStateProbe
   const server = num(answer.server)
@@ -96,10 +97,10 @@ function stillTheSame(answer: Answer): void {
 function stateRefused(answer: Answer): void {
   stateLoad.qxStateFailCount++
   if (sessionHasEnded()) return
-  if (kvdQxIsOfflineApiError(answer)) return withoutNetwork()
   kvdQxScheduleCriticalRetryV709('state')
+  if (kvdQxIsOfflineApiError(answer)) return withoutNetwork()
   if (kvdQxKeepUiOnTransientStateErrorV662()) return
-  showStateProblem(`QX chat hiba: ${answer.err || 'ismeretlen'}${answer.detail ? ` — ${answer.detail}` : ''}`)
+  showStateProblem(`QX chat hiba: ${failureReason(answer)}`)
 }
 
 /** One failed request is no lost network: a probe tells. */

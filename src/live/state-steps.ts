@@ -3,7 +3,9 @@
  * view last. A subject that wants to follow the state adds its line here.
  */
 import { kvdQxSyncBubbleColors } from '../appearance/bubble-colours.ts'
-import { kvdQxApplyCallEndQuietToState } from '../conversation/calls.ts'
+import { kvdQxSyncGiftPermissionsV1 } from '../appearance/gift-catalogue.ts'
+import { takeThemesOfState } from '../appearance/theme-answers.ts'
+import { kvdQxApplyCallEndQuietToState } from '../conversation/call-events.ts'
 import { updateAvatarMenuPreview } from '../core/avatars.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxObserveConversationCutoffsV766 } from '../core/clear-cutoffs.ts'
@@ -24,18 +26,20 @@ import { showState } from './state-views.ts'
 /** Makes an answer the model. `listFromDevice`: the list on screen shows the copy that the device had kept. */
 export function applyState(state: State, listFromDevice: boolean): void {
   const renamed = aliases(chat.state) !== aliases(state)
+  const confirmsCopy = chat.state?._offline_cached === 1
   stateLoad.qxStateFingerprintV661 = state.state_fingerprint ?? ''
   stateLoad.qxStateProbe = state.state_probe ?? ''
   chat.state = state
   friendGate.kvdChatFriendAwaitingState = false
   for (const follow of followers) guard(() => follow(state))
-  showState({ listFromDevice, renamed })
+  showState({ listFromDevice, confirmsCopy, renamed })
 }
 
 /** One that fails costs the member its own subject, not the list. */
 const followers: ((state: State) => void)[] = [
   (state) => kvdQxObserveConversationCutoffsV766(state.conversations),
   (state) => kvdQxNormalizeProfileAvatarsV720(state.profiles),
+  kvdQxSyncGiftPermissionsV1,
   () => kvdQxPublishStateVRoot(),
   (state) => KVDPelorixRealtime?.updateChannels(state.realtime_channels ?? {}),
   useCurrentNames,
@@ -45,6 +49,7 @@ const followers: ((state: State) => void)[] = [
   () => kvdRenderSosPanel(),
   forgetListedPrivateConversations,
   (state) => kvdQxSyncBubbleColors(state.bubble_colors ?? {}),
+  takeThemesOfState,
   () => updateAvatarMenuPreview(),
 ]
 

@@ -1,8 +1,10 @@
 /** Brings what is on screen in line with a new state: the list, or the open conversation and what it may have missed. */
 import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from '../conversation/composer-lock.ts'
 import { renderHeader } from '../conversation/header.ts'
-import { qxConvIdFromHash, qxConvIdFromUrlSearch } from '../conversation/opens-from-outside.ts'
+import { kvdQxLogHasRealChatRows } from '../conversation/offline-restore.ts'
+import { qxConvIdFromHash, qxConvIdFromUrlSearch } from '../conversation/page-address.ts'
 import { qxRememberView } from '../conversation/remembered-view.ts'
+import { kvdQxOpenSavedThreadV1 } from '../conversation/saved-thread.ts'
 import { kvdQxThreadHistoryHintV1 } from '../conversation/verified-history.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
@@ -10,10 +12,12 @@ import { isWebNotifyConversation } from '../core/conversations.ts'
 import { guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
-import { kvdQxLoadStateSoon, stateLoad } from '../core/state-refresh.ts'
+import { forgetStateTokens, kvdQxLoadStateSoon, stateLoad } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { renderHome } from '../home/chat-list.ts'
+import { kvdQxReturnToChatList } from '../home/leaving.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737 } from '../message-view/log-scroll.ts'
+import { showCurrentPeople } from '../message-view/current-people.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from '../message-view/seen-avatars.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
 import { qxClearPushForConversation } from '../notify/notifications.ts'
@@ -22,17 +26,21 @@ import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 interface NewState {
   /** The list on screen shows the copy that the device had kept. */
   listFromDevice: boolean
+  /** Until now the copy that the device had kept was all that the client knew. */
+  confirmsCopy: boolean
   /** Members appear under other names than before. */
   renamed: boolean
 }
+
+type News = Omit<NewState, 'listFromDevice'>
 
 /** For each conversation the key under which its seen marks and reactions were last known. */
 const statusKeys = new Map<number, string>()
 let statesInConversation = 0
 
-export function showState({ listFromDevice, renamed }: NewState): void {
+export function showState({ listFromDevice, ...news }: NewState): void {
   if (opensFromAddress()) return
-  if (chat.current) showOpenConversation(renamed)
+  if (chat.current) showOpenConversation(news)
   else renderHome({ bootPatchOnly: listFromDevice })
 }
 
@@ -40,21 +48,25 @@ export function showState({ listFromDevice, renamed }: NewState): void {
 const opensFromAddress = (): boolean =>
   chat.qxInitialRestorePending && !chat.current && (qxConvIdFromHash() || qxConvIdFromUrlSearch()) > 0
 
-function showOpenConversation(renamed: boolean): void {
+function showOpenConversation(news: News): void {
   const id = chat.current
   const listed = conversationById(id)
   const conversation = listed ?? knownRecord(id)
   chat.currentConv = conversation
   if (listed) noteListed(listed)
-  else askAgain(conversation !== null)
+  else if (!askAgain(conversation !== null) && stateLoad.qxActiveConvLastKnown?.id === id) {
+    // It was listed once, and now it stays away: the group has ended, or the member is no longer in it.
+    return kvdQxReturnToChatList()
+  }
   if (!conversation) return keepConversationView(id)
 
   kvdQxSyncBlockedComposer()
   kvdQxEnsureBlockedNotice()
   renderHeader()
+  showCurrentPeople()
   showWhoSawLast(conversation)
   void refreshSeenStatusFast(false)
-  if (!chat.qxOpeningConv) loadNews(conversation, renamed)
+  if (!chat.qxOpeningConv) loadNews(conversation, news)
 }
 
 /** A conversation that the state lacks may be too new for it, or its loss a passing trouble of the server. */
@@ -68,9 +80,14 @@ function noteListed(conversation: Conversation): void {
   stateLoad.qxActiveConvMissingStateHits = 0
 }
 
-function askAgain(known: boolean): void {
+/** Answers whether there is still hope. */
+function askAgain(known: boolean): boolean {
   const misses = ++stateLoad.qxActiveConvMissingStateHits
-  if (misses <= (known ? 4 : 6)) kvdQxLoadStateSoon(180 + (known ? 140 : 160) * misses)
+  if (misses > (known ? 4 : 6)) return false
+  // "Unchanged" would be no answer.
+  forgetStateTokens()
+  kvdQxLoadStateSoon(180 + (known ? 140 : 160) * misses)
+  return true
 }
 
 function keepConversationView(id: number): void {
@@ -87,13 +104,20 @@ function showWhoSawLast(conversation: Conversation): void {
 }
 
 /** At most one request: the messages again, those that are new, or only who saw them and reacted. */
-function loadNews(conversation: Conversation, renamed: boolean): void {
+function loadNews(conversation: Conversation, { confirmsCopy, renamed }: News): void {
   const statusesChanged = takeStatusChange(conversation)
   statesInConversation++
   if (renamed) void guardAsync(() => loadUnderNewNames(conversation))
   else if (kvdQxThreadHistoryHintV1(kvdQxThreadHistoryVersionV1(conversation), num(conversation.last?.id), false)) {
-    void guardAsync(() => ask.loadMessages(false, false, { historySync: true }))
+    const load = () => ask.loadMessages(false, false, { historySync: true })
+    void guardAsync(confirmsCopy ? () => openAnew(conversation) : load)
   } else if (statusesChanged || statesInConversation % 5 === 0) void refreshSeenStatusFast(true)
+}
+
+/** It was opened before anybody knew what the member has missed: now it begins with that. */
+async function openAnew({ id, unread }: Conversation): Promise<void> {
+  await kvdQxOpenSavedThreadV1(id, chat.currentConv, kvdQxLogHasRealChatRows(), num(unread), false)
+  void refreshSeenStatusFast(true)
 }
 
 function takeStatusChange({ id, message_change_key: key }: Conversation): boolean {

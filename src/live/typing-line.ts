@@ -4,7 +4,7 @@
  */
 import { chat } from '../core/chat.ts'
 import { typingLabel } from '../core/conversations.ts'
-import { page } from '../core/page.ts'
+import { page, setText } from '../core/page.ts'
 import { convOnlineMembers, privateOtherAvailabilityText } from '../core/presence.ts'
 import { fill, html, noMarkup, raw, type Markup } from '../core/text.ts'
 
@@ -35,7 +35,6 @@ function endLinger(): void {
 }
 
 function kvdQxApplyTypingIndicatorV329(text: string): void {
-  page.panel.classList.toggle('kvdSomeoneTyping', text !== '')
   if (page.roomStatus) paintHeader(page.roomStatus, text)
   if (page.typingBox) paintRow(page.typingBox, text)
 }
@@ -47,7 +46,6 @@ function paintHeader(line: HTMLElement, text: string): void {
   const isOnline = convOnlineMembers(chat.currentConv).length > 0
   const content = (text ? typingHtml(text) : presenceHtml(isOnline)).toString()
   line.classList.toggle('is-online-now', !text && isOnline)
-  line.classList.toggle('is-last-seen', !text && !isOnline && content !== '')
   if (content === painted && line.hasChildNodes() === (content !== '')) return
   painted = content
   fill(line, raw(content))
@@ -69,8 +67,7 @@ function presenceHtml(isOnline: boolean): Markup {
 }
 
 function paintRow(row: HTMLElement, text: string): void {
-  const label = row.querySelector('.kvdPelorixTypingText')
-  if (label && label.textContent !== text) label.textContent = text
+  setText(row.querySelector('.kvdPelorixTypingText'), text)
   if (row.classList.contains('is-idle') === !text) return
   row.classList.toggle('is-idle', !text)
   row.setAttribute('aria-hidden', String(!text))

@@ -1,34 +1,27 @@
-/**
- * Pictures of one send as the server confirms them, file by file: on screen they are an album that grows with each.
- */
-import { ask } from '../core/ask.ts'
+/** The pictures of one send are an album from the beginning, while the server takes them one by one. */
 import { chat } from '../core/chat.ts'
 import type { Message } from '../core/records.ts'
-import { num } from '../core/text.ts'
-import { qxChatGroupMediaMessages } from './media-grouping.ts'
+import { kvdQxIncrementalMediaDisplayV770, waitingPictures } from './media-grouping.ts'
 import { addMessages } from './message-row.ts'
-import { tellSendConfirmed } from './unsent-messages.ts'
+import { findRow, type MessageRow } from './row-lookup.ts'
 
-const pruneAfterMs = 170
+/** Draws confirmed pictures of the open conversation among those of their send. Answers how many rows they are. */
+export const kvdQxRenderConfirmedMediaBatchV770 = (confirmed: readonly Message[]): number =>
+  addMessages(kvdQxIncrementalMediaDisplayV770(confirmed, chat.current)).length
 
-const followers: ((conversation: number, after: number) => void)[] = []
-
-/** Follows what is shown of a send, with the newest message before it: others may have written meanwhile. */
-export function onMediaShown(follower: (conversation: number, after: number) => void): void {
-  followers.push(follower)
+/** Shows a picture that waits to be sent. */
+export function showWaitingPicture(picture: Message): void {
+  waitingPictures.set(picture.client_nonce!, picture)
+  addMessages(kvdQxIncrementalMediaDisplayV770([picture], chat.current))
 }
 
-/** Takes all messages of the send that are confirmed so far. Answers how many rows they are. */
-export function kvdQxRenderConfirmedMediaBatchV770(messages: readonly Message[]): number {
-  const confirmed = messages.filter((message) => num(message.id) > 0)
-  confirmed.forEach(tellSendConfirmed)
-  const conversation = num(confirmed[0]?.conversation_id)
-  if (!conversation || conversation !== chat.current) return 0
-  const after = Math.max(0, chat.lastId)
-  for (const message of confirmed) chat.msgStore.set(String(message.id), message)
-  const display = qxChatGroupMediaMessages(confirmed)
-  addMessages(display)
-  for (const follower of followers) follower(conversation, after)
-  ask.kvdQxScheduleAndroidLivePruneV832(pruneAfterMs)
-  return display.length
+/** Takes one out that waits no longer; the others of its send close the gap. */
+export function dropWaitingPicture(nonce: string): void {
+  waitingPictures.delete(nonce)
+  const shows = ({ dataset, _mediaItems: pictures }: MessageRow) =>
+    dataset.mid === nonce || pictures?.some((picture) => picture.id === nonce)
+  const row = findRow((candidate) => Boolean(shows(candidate)))
+  row?.remove()
+  const left = row?._mediaItems?.filter((picture) => picture.id !== nonce)
+  if (left?.length) addMessages(kvdQxIncrementalMediaDisplayV770(left, chat.current))
 }

@@ -3,10 +3,11 @@
  * pass keeps them in step with the rows. It touches captions only, never a row's place, and keeps what the member
  * reads where it is on the screen.
  */
+import { dateOf } from '../core/clock.ts'
 import { kvdChatHomeEnabled } from '../core/friend-gate.ts'
-import { page } from '../core/page.ts'
+import { page, setText } from '../core/page.ts'
 import { num } from '../core/text.ts'
-import { dateOf, kvdQxDateDayV1, kvdQxDateSeparatorLabelV1 } from './date-words.ts'
+import { kvdQxDateDayV1, kvdQxDateSeparatorLabelV1 } from './date-words.ts'
 import { kvdQxNativeScrollingV733 } from './log-scroll.ts'
 import { isMessageRow, messageRows, type MessageRow } from './row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from './runs.ts'
@@ -76,21 +77,22 @@ export function kvdQxSyncDateSeparatorsV1(root: Element | null, keepPlace = true
     if (keepPlace) restorePlace ??= rememberPlace(log, rows)
   }
   placeSeparators(log, rows, beforeMoving)
-  if (kvdChatHomeEnabled()) kvdChatGroupIncomingMessages(rows)
+  joinRuns(rows)
   restorePlace?.()
   // What has changed until now would bring the same pass once more.
   observer?.takeRecords()
   return true
 }
 
+/** For rows that join the end of the log while the member scrolls: before the pass they would stand apart. */
+export function joinRuns(rows = countedRows()): void {
+  if (kvdChatHomeEnabled()) kvdChatGroupIncomingMessages(rows)
+}
+
 /** Rows that are there for the eye: not hidden, and not on their way out. */
 const countedRows = (): MessageRow[] =>
   messageRows().filter(
-    (row) =>
-      row.getAttribute('data-mid') &&
-      !row.hasAttribute('hidden') &&
-      !row.classList.contains('kvdQxDeletingNow') &&
-      row.style.display !== 'none',
+    (row) => row.getAttribute('data-mid') && !row.hasAttribute('hidden') && row.style.display !== 'none',
   )
 
 const isSeparator = (element: Element | null): element is HTMLElement =>
@@ -146,7 +148,7 @@ function write(separator: HTMLElement, row: MessageRow, seconds: number): void {
   set(separator, 'data-date-for', row.dataset.mid!)
   set(separator, 'aria-label', label)
   set(time, 'datetime', new Date(seconds * 1000).toISOString())
-  if (time.textContent !== label) time.textContent = label
+  setText(time, label)
 }
 
 function set(element: Element, attribute: string, value: string): void {

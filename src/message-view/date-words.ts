@@ -3,19 +3,13 @@
  * Times are Unix seconds; days and hours are those of the device.
  */
 import { nowSeconds } from '../core/chat.ts'
-import { time } from '../core/clock.ts'
+import { dateOf, time } from '../core/clock.ts'
 
 const months = ['jan.', 'febr.', 'márc.', 'ápr.', 'máj.', 'jún.', 'júl.', 'aug.', 'szept.', 'okt.', 'nov.', 'dec.']
 const weekdays = ['V', 'H', 'K', 'Sze', 'Cs', 'P', 'Szo']
 
 const daySeconds = 24 * 60 * 60
 const dayMs = daySeconds * 1000
-
-/** The date of a time from outside; null for none. */
-export function dateOf(seconds: unknown): Date | null {
-  const date = new Date(Number(seconds || NaN) * 1000)
-  return Number.isNaN(date.getTime()) ? null : date
-}
 
 const monthAndDay = (date: Date): string => `${months[date.getMonth()]} ${date.getDate()}.`
 

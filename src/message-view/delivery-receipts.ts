@@ -136,15 +136,32 @@ function paint(): void {
   changed.clear()
 }
 
+/** For rows that come back into the log: what became of their messages meanwhile was painted on nothing. */
+export function kvdQxDeliveryPaintRowsV1(): void {
+  for (const id of statuses.keys()) changed.add(id)
+  paintChanged()
+}
+
 /** Paints the badge of an own row. False for rows that have none: of others, deleted, or not sent yet. */
 export function kvdQxDeliveryRenderStatusV1(row: MessageRow, message = row.__kvdMsg): boolean {
   if (!row.classList.contains('mine')) return false
+  const state = paintBadge(row, message)
+  if ((row.getAttribute('data-status') ?? '') !== state) {
+    row.setAttribute('data-status', state)
+    markRepeatedStatus(row)
+    markRepeatedStatus(row.previousElementSibling)
+  }
+  return state !== ''
+}
+
+/** Answers the state that it shows, "" for none. */
+function paintBadge(row: MessageRow, message: DisplayItem | undefined): string {
   const { seenTargetId, mid, msgDeleted, sendPending, offlinePending } = row.dataset
   const id = seenTargetId || mid || message?.id
-  if (!message || !isServerId(id) || num(message.deleted_at) > 0 || num(message._offline_failed) > 0) return false
-  if ([msgDeleted, sendPending, offlinePending].includes('1')) return false
+  if (!message || !isServerId(id) || num(message.deleted_at) > 0 || num(message._offline_failed) > 0) return ''
+  if ([msgDeleted, sendPending, offlinePending].includes('1')) return ''
   const footer = row.querySelector('.kvdPelorixBubbleFooter')
-  if (!footer) return false
+  if (!footer) return ''
   const { seen, delivered } = statusOf(message, String(id))
   const names = delivered.map(({ name }) => displayName(name))
   const [state, text] = seen.length
@@ -153,12 +170,7 @@ export function kvdQxDeliveryRenderStatusV1(row: MessageRow, message = row.__kvd
       ? ['delivered', 'Kézbesítve']
       : ['sent', 'Elküldve']
   showBadge(footer, state!, text!, names)
-  if (row.getAttribute('data-status') !== state) {
-    row.setAttribute('data-status', state!)
-    markRepeatedStatus(row)
-    markRepeatedStatus(row.previousElementSibling)
-  }
-  return true
+  return state!
 }
 
 /** The server has just confirmed a message that waited. */

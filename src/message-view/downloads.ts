@@ -51,15 +51,6 @@ function openFilm(click: MouseEvent): void {
   const { videoUrl, videoMime } = card?.dataset ?? {}
   if (!videoUrl || !rowActions.openMediaViewer) return
   consume(click)
-  rowActions.openMediaViewer([film(videoUrl, videoMime || 'video/mp4')], 0)
+  const film = { file_url: videoUrl, file_name: 'Videót küldött', file_mime: videoMime || 'video/mp4' }
+  rowActions.openMediaViewer([film], 0)
 }
-
-const film = (address: string, mime: string) => ({
-  id: 0,
-  sender: '',
-  body: '',
-  created_at: 0,
-  file_url: address,
-  file_name: 'Videót küldött',
-  file_mime: mime,
-})

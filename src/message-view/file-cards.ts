@@ -14,14 +14,9 @@ import { page } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
 import { noMarkup, num, type Markup } from '../core/text.ts'
 import { decoded, harmlessAddress, webAddress } from '../core/web-address.ts'
+import { kvdQxFormatAudioTime, kvdQxVoiceDurationFromName, kvdQxVoiceIconSvg } from './audio-parts.ts'
 import { rowHtml } from './row-html.ts'
-import {
-  kvdQxAudioDownloadUrl,
-  kvdQxFormatAudioTime,
-  kvdQxInitVoiceCard,
-  kvdQxVoiceDurationFromName,
-  kvdQxVoiceIconSvg,
-} from './voice-card.ts'
+import { kvdQxAudioDownloadUrl, kvdQxInitVoiceCard } from './voice-card.ts'
 
 const videoName = /\.(mp4|mov|webm|mkv|avi|3gp|m4v)$/i
 
@@ -59,6 +54,8 @@ const nameOf = (message: Message): string => message.file_name || 'fájl'
 
 function voiceCard(message: Message): Markup {
   const name = nameOf(message)
+  // The recorder names its files for the device, not for members.
+  const title = /^hanguzenet_\d/.test(name) ? 'Hangüzenet' : name
   const seconds = kvdQxFinitePositiveNumber(message.audio_duration) || kvdQxVoiceDurationFromName(name)
   const step = (by: number, text: string, label: string) =>
     rowHtml`<button type="button" class="kvdPelorixVoiceMsgSeekStep" data-seek-step="${by}" aria-label="${label}" disabled>
@@ -71,7 +68,7 @@ function voiceCard(message: Message): Markup {
         <span class="kvdBtnIcon" aria-hidden="true">${kvdQxVoiceIconSvg('play')}</span>
       </button>
       <div class="kvdPelorixVoiceMsgMain">
-        <span class="kvdPelorixVoiceMsgName" title="${name}">${name}</span>
+        <span class="kvdPelorixVoiceMsgName" title="${title}">${title}</span>
         <div class="kvdPelorixVoiceMsgControls">
           ${step(-10, '−10', 'Vissza 10 másodperc')}
           <input type="range" class="kvdPelorixVoiceMsgSeek" min="0" max="${seconds || 100}" step="0.1" value="0"
@@ -81,7 +78,7 @@ function voiceCard(message: Message): Markup {
         <span class="kvdPelorixVoiceMsgTime">0:00 / ${kvdQxFormatAudioTime(seconds)}</span>
         <span class="kvdPelorixVoiceMsgError" role="status" hidden></span>
       </div>
-      <button type="button" class="kvdPelorixVoiceMsgDownload" title="Letöltés" aria-label="${name} letöltése"
+      <button type="button" class="kvdPelorixVoiceMsgDownload" title="Letöltés" aria-label="${title} letöltése"
         data-download-url="${message.file_url && kvdQxAudioDownloadUrl(message.file_url, name)}"
         data-download-name="${name}">
         ${icon(downloadDrawing)}

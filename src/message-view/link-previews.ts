@@ -62,7 +62,7 @@ export function linkPreviewCard(message: Message): Markup {
   if (!link) return noMarkup
   const preview = firstPreview(message, link)
   return rowHtml`
-    <a class="${classesOf(preview)}" data-qx-link-preview="1" data-preview-url="${link}" href="${link}" target="_blank"
+    <a class="${classesOf(preview)}" data-preview-url="${link}" href="${link}" target="_blank"
       rel="noopener noreferrer">${cardContent(preview)}</a>`
 }
 
@@ -180,7 +180,7 @@ async function completeCards(): Promise<void> {
 /** The card stands in a row of the open conversation that is not about to go. */
 export function kvdQxLinkPreviewStillAlive(card: HTMLElement): boolean {
   const row = card.isConnected && card.closest<HTMLElement>('.kvdPelorixMsg[data-mid]')
-  if (!row || row.classList.contains('kvdQxDeletingNow')) return false
+  if (!row) return false
   const { deleteBusy, msgDeleted, cid } = row.dataset
   return deleteBusy !== '1' && msgDeleted !== '1' && (!num(cid) || !chat.current || num(cid) === chat.current)
 }

@@ -7,8 +7,6 @@ import { decoded, webAddress } from '../core/web-address.ts'
 import { siteHosts } from './link-hosts.ts'
 import { rowHtml } from './row-html.ts'
 
-export { qxIsYoutubeUrl } from './link-hosts.ts'
-
 const longestPath = 34
 const longestText = 58
 
@@ -81,6 +79,16 @@ export function stripUrlsForPreview(text: string | undefined): string {
   while (start < end && separators.test(words[start]!)) start++
   while (end > start && separators.test(words[end - 1]!)) end--
   return words.slice(start, end)
+}
+
+/**
+ * What a text says beside the card of its link. Its lines stay lines; and with several links all of it stays, since the
+ * card shows only one of them.
+ */
+export function textBesideCard(text: string): string {
+  if ((text.match(anyLink())?.length ?? 0) > 1) return text
+  const lines = text.split('\n').flatMap((line) => (anyLink().test(line) ? stripUrlsForPreview(line) || [] : line))
+  return lines.join('\n').trim()
 }
 
 /** A link as members read it: where it leads, without what only machines need. */

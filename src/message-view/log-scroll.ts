@@ -28,6 +28,8 @@ export const logScroll = {
   isByMember: false,
   /** The member has scrolled away from the end and reads there. */
   isHeld: false,
+  /** A menu hangs over one of the rows, which must not move away under it. */
+  isUnderMenu: false,
 }
 
 /** What waits for the end of a member's scroll. */
@@ -59,8 +61,8 @@ export function forgetScroll(): void {
   stood = { conversation: 0, gap: 0 }
 }
 
-/** The member scrolls: whatever changes the rows waits. */
-export const kvdQxNativeScrollingV733 = (): boolean => logScroll.isByMember
+/** The member scrolls, or looks at a row's menu: whatever changes the rows waits. */
+export const kvdQxNativeScrollingV733 = (): boolean => logScroll.isByMember || logScroll.isUnderMenu
 
 export const isOwnScroll = (): boolean => Date.now() < ownScrollUntil
 
@@ -83,7 +85,7 @@ export function keepEndWhenResized(): void {
 
 /** Even a forced scroll yields to the member's. */
 function kvdQxAllowAutoBottom(force: boolean): boolean {
-  if (logScroll.isByMember) return false
+  if (kvdQxNativeScrollingV733()) return false
   const gap = kvdQxLogBottomGap()
   if (gap <= atEndPx) kvdQxClearManualBottomHold()
   return !logScroll.isHeld && (force || gap <= followPx || kvdQxKeyboardWantsBottom())

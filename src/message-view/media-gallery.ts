@@ -1,6 +1,6 @@
 /** The strip in which an album's pictures stand side by side; a tap on one shows it large. */
+import { closeLayer, openLayer } from '../core/layers.ts'
 import { kvdQxPublicImageName } from '../core/message-kinds.ts'
-import { setHidden } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
 import { build, fill, html, type Markup } from '../core/text.ts'
 import { harmlessAddress } from '../core/web-address.ts'
@@ -21,16 +21,15 @@ export function openMediaGallery(items: readonly Message[], start = 0): void {
   shown = [...items]
   part('Title').textContent = `Média csokor (${items.length})`
   fill(part('Track'), html`${items.map(slide)}`)
-  setHidden(gallery, false)
-  document.body.classList.add('kvdQxMediaGalleryOpen')
-  part('Track').children[start]?.scrollIntoView({ behavior: 'instant', inline: 'center', block: 'nearest' })
+  const first = part('Track').children[start] as HTMLElement | undefined
+  openLayer(gallery, closeMediaGallery, first)
+  first?.scrollIntoView({ behavior: 'instant', inline: 'center', block: 'nearest' })
 }
 
 export function closeMediaGallery(): void {
-  if (!gallery) return
-  setHidden(gallery, true)
+  if (!gallery || gallery.hidden) return
+  closeLayer(gallery)
   part('Track').replaceChildren()
-  document.body.classList.remove('kvdQxMediaGalleryOpen')
 }
 
 function slide(item: Message, at: number): Markup {
@@ -43,7 +42,7 @@ function slide(item: Message, at: number): Markup {
 
 function makeGallery(): HTMLElement {
   const made = build(
-    html`<div id="kvdQxMediaGallery" hidden>
+    html`<div id="kvdQxMediaGallery" role="dialog" aria-modal="true" aria-label="Média csokor" hidden>
       <div class="kvdQxMediaGalleryTitle"></div>
       <button type="button" class="kvdQxMediaGalleryClose" aria-label="Bezárás">×</button>
       <div class="kvdQxMediaGalleryTrack"></div>
@@ -55,8 +54,10 @@ function makeGallery(): HTMLElement {
     if (target === made || target.closest('.kvdQxMediaGalleryClose')) closeMediaGallery()
     else if (picture) rowActions.openMediaViewer?.(shown, Number(picture.dataset.galleryIdx))
   })
-  document.addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape' && !made.hidden && !rowActions.closeMediaViewer?.()) closeMediaGallery()
+  const track = made.querySelector('.kvdQxMediaGalleryTrack')!
+  // The wheel of a mouse turns up and down only.
+  made.addEventListener('wheel', ({ deltaX, deltaY }) => track.scrollBy({ left: deltaX ? 0 : deltaY }), {
+    passive: true,
   })
   return made
 }

@@ -11,11 +11,12 @@ import { fill, noMarkup, num, type Markup } from '../core/text.ts'
 import { harmlessAddress } from '../core/web-address.ts'
 import { kvdQxDeliveryRenderStatusV1 } from './delivery-receipts.ts'
 import { image } from './file-cards.ts'
+import { keepingPictures } from './kept-pictures.ts'
 import { kvdQxMediaGroupItemIds } from './media-grouping.ts'
 import { reactionsHtml, updateReactionsUnder } from './reaction-pills.ts'
 import { rowHtml } from './row-html.ts'
 import type { MessageRow } from './row-lookup.ts'
-import { commonAttributes } from './row-markup.ts'
+import { commonAttributes, sendingStatus } from './row-markup.ts'
 import {
   classes,
   flag,
@@ -35,21 +36,24 @@ const reactionTarget = (group: MediaGroup): number =>
   num(group.reaction_target_id) || num(kvdQxMediaGroupItemIds(group)[0])
 const seenTarget = (group: MediaGroup): number => num(group.seen_target_id) || num(kvdQxMediaGroupItemIds(group).at(-1))
 
+/** One of its pictures is still on its way up. */
+const isPending = (group: MediaGroup): boolean => group.items.some((item) => num(item._send_pending) > 0)
+
 /** What the row's element knows of its album beside the attributes. */
 export function keepGroup(row: MessageRow, group: MediaGroup): void {
   const items = Array.isArray(group.items) ? group.items : []
   row.__kvdMsg = group
   row._mediaItems = [...items]
-  row._delete_ids = items.map((item) => num(item.id)).filter((id) => id > 0)
 }
 
 export function groupAttributes(group: MediaGroup): RowAttributes {
   const mine = same(group.sender, me())
   return {
-    class: classes('kvdPelorixMsg', 'kvdPelorixMediaGroupMsg', mine && 'mine'),
+    class: classes('kvdPelorixMsg', 'kvdPelorixMediaGroupMsg', mine && 'mine', isPending(group) && 'kvdQxSendPending'),
     ...commonAttributes(group),
     'data-mine': flag(mine),
     'data-media-group': '1',
+    'data-send-pending': flag(isPending(group)),
     'data-media-item-ids': kvdQxMediaGroupItemIds(group).join(','),
     'data-reaction-target-id': reactionTarget(group) || '',
     'data-seen-target-id': seenTarget(group) || '',
@@ -65,6 +69,7 @@ export function groupContent(group: MediaGroup): Markup {
       <div class="kvdPelorixMediaGroupPack">${mediaGroupCard(group.items)}${toolsHtml()}</div>
       <div class="kvdPelorixBubbleFooter">
         ${reactionsHtml(group.reactions ?? {})}
+        ${isPending(group) && sendingStatus}
         ${timeInBubble(group.created_at)}
       </div>
     </div>
@@ -91,8 +96,8 @@ function tile(item: Message, at: number, hidden: number): Markup {
   const name = kvdQxPublicImageName(item)
   const address = harmlessAddress(item.file_url)
   return rowHtml`
-    <button type="button" class="kvdPelorixMediaGroupItem" data-media-index="${at}" data-media-url="${address}"
-      data-media-name="${name}" data-media-mime="${item.file_mime}" aria-label="${name}">
+    <button type="button" class="${classes('kvdPelorixMediaGroupItem', num(item._send_pending) > 0 && 'is-sending')}" data-media-index="${at}"
+      aria-label="${name}">
       ${image('kvdPelorixMediaGroupImg', address, name)}
       ${hidden > 0 && rowHtml`<span class="kvdPelorixMediaGroupMore">+${hidden}</span>`}
     </button>`
@@ -111,7 +116,7 @@ export function updateGroupRow(row: MessageRow, group: MediaGroup): void {
     if (reactionTarget(group)) updateReactionsUnder(reactionTarget(group), group.reactions ?? {}, conversation)
     if (seenTarget(group)) updateSeenUnder(seenTarget(group), group.seen ?? [])
   } else {
-    fill(row, groupContent(group))
+    keepingPictures(row, () => fill(row, groupContent(group)))
     row.dataset.hydrated = 'false'
   }
   kvdQxDeliveryRenderStatusV1(row, group)

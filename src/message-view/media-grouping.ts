@@ -12,12 +12,17 @@ import { num, trimmed } from '../core/text.ts'
 const longestPauseSeconds = 20
 
 /** Files sent together carry the same nonce, each with its own number at the end. */
-export const kvdQxMediaBatchKeyV770 = (message: Message): string =>
-  /^(media_batch_[a-z0-9]+)_\d+$/i.exec(trimmed(message.client_nonce))?.[1] ?? ''
+const inBatch = (message: Message): RegExpExecArray | null =>
+  /^(media_batch_[a-z0-9]+)_(\d+)$/i.exec(trimmed(message.client_nonce))
 
-/** The pictures' ids as texts of digits, once each. */
+export const kvdQxMediaBatchKeyV770 = (message: Message): string => inBatch(message)?.[1] ?? ''
+
+/** Pictures of this device that the server doesn't have yet, by nonce. On screen they stand with those of their send. */
+export const waitingPictures = new Map<string, Message>()
+
+/** The ids of the pictures that the server has, once each. */
 export const kvdQxMediaGroupItemIds = (group: MediaGroup): string[] => [
-  ...new Set((group.items ?? []).map((item) => String(item.id ?? '').replace(/\D/g, '')).filter(Boolean)),
+  ...new Set((group.items ?? []).map((item) => String(item.id)).filter((id) => /^\d+$/.test(id))),
 ]
 
 /** The display list of messages in order: runs of pictures become albums, everything else stays itself. */
@@ -77,7 +82,8 @@ export function kvdQxIncrementalMediaDisplayV770(page: readonly Message[], conve
   const wanted = new Set(page.map(batchOf).filter(Boolean))
   if (!wanted.size) return qxChatGroupMediaMessages(page)
 
-  const batches = batchMembers([...chat.msgStore.values(), ...page], conversation, (message) => {
+  const known = [...waitingPictures.values(), ...chat.msgStore.values(), ...page]
+  const batches = batchMembers(known, conversation, (message) => {
     const batch = batchOf(message)
     return wanted.has(batch) ? batch : ''
   })
@@ -113,11 +119,10 @@ function batchMembers(
     const elsewhere = conversation > 0 && num(message.conversation_id || conversation) !== conversation
     if (!batch || elsewhere) continue
     const members = batches.get(batch) ?? new Map<string, Message>()
-    members.set(num(message.id) > 0 ? `id:${message.id}` : `nonce:${message.client_nonce}`, message)
+    members.set(message.client_nonce!, message)
     batches.set(batch, members)
   }
   return new Map([...batches].map(([batch, members]) => [batch, [...members.values()].sort(inOrder)]))
 }
 
-const inOrder = (one: Message, other: Message): number =>
-  num(one.id) && num(other.id) ? num(one.id) - num(other.id) : num(one.created_at) - num(other.created_at)
+const inOrder = (one: Message, other: Message): number => num(inBatch(one)?.[2]) - num(inBatch(other)?.[2])

@@ -15,6 +15,7 @@ import {
   isChatView,
   isOwnScroll,
   keepEndWhenResized,
+  kvdQxClearManualBottomHold,
   kvdQxLogBottomGap,
   kvdQxNativeScrollingV733,
   logScroll,
@@ -31,6 +32,9 @@ const topPx = 96
 /** Browsers that don't tell when a scroll ends: it has, when no event came for so long. */
 const quietMs = 170
 const endCheckMs = 190
+
+const textFields = 'input, textarea, select, [contenteditable="true"]'
+const scrollKeys = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ']
 
 export interface ScrollFollower {
   /** The member takes hold of the log: menus that hang over it close. */
@@ -69,6 +73,7 @@ export function installLogScroll(): void {
   log.addEventListener('wheel', wheel, passive)
   log.addEventListener('scroll', scrolled, passive)
   log.addEventListener('scrollend', scrollEnded, passive)
+  document.addEventListener('keydown', pressKey, passive)
   // The mouse may be released anywhere. A finger that scrolls gives no pointerup.
   document.addEventListener('pointerup', release, passive)
   document.addEventListener('touchend', release, passive)
@@ -86,11 +91,16 @@ export function kvdQxResetNativeScrollForConversationOpenV739(): void {
   Object.assign(afterScroll, { messages: false, full: false, scroll: false, seen: false })
 }
 
+/** For a menu over a row that opens or closes. What has waited is made up for afterwards. */
+export function holdLogUnderMenu(isOpen: boolean): void {
+  logScroll.isUnderMenu = isOpen
+  if (!isOpen) flushSoon()
+}
+
 function press({ target, button }: PointerEvent): void {
   if (button === 2) return
   isPressed = true
-  const control = 'button, a, input, textarea, select, [contenteditable="true"]'
-  if ((target as Element).closest(control)) return
+  if ((target as Element).closest(`button, a, ${textFields}`)) return
   begin()
   checkEndSoon()
 }
@@ -98,6 +108,19 @@ function press({ target, button }: PointerEvent): void {
 /** The browser takes the finger for a scroll, also one that came down on a photo. A mouse drags something away. */
 function pan({ pointerType }: PointerEvent): void {
   if (pointerType === 'mouse') isPressed = false
+  begin()
+  checkEndSoon()
+}
+
+/** A log that was pressed is scrolled by keys, though it has no focus. */
+function pressKey({ key, target }: KeyboardEvent): void {
+  const isForLog = target === document.body || page.log.contains(target as Node)
+  if (!isForLog || !scrollKeys.includes(key) || (target as Element).closest(textFields)) return
+  if (key === 'End') {
+    // The end of the rows may not be that of the messages.
+    kvdQxClearManualBottomHold()
+    return forceLogBottom(false, true)
+  }
   begin()
   checkEndSoon()
 }
@@ -169,7 +192,7 @@ function letGo(): void {
   endTimer = 0
   movedAt = 0
   logScroll.isByMember = false
-  if (afterScroll.bottomOf) flushSoon()
+  if (afterScroll.bottomOf || afterScroll.messages || afterScroll.seen) flushSoon()
 }
 
 function tellNearTop(): void {
@@ -189,7 +212,7 @@ function flushSoon(): void {
 /** Makes up for what waited, the messages first. */
 async function kvdQxFlushDeferredAfterScrollV737(): Promise<void> {
   flushTimer = 0
-  if (logScroll.isByMember || followers.some((follower) => follower.isLoading?.())) return flushSoon()
+  if (kvdQxNativeScrollingV733() || followers.some((follower) => follower.isLoading?.())) return flushSoon()
   const conversation = chat.current
   if (!conversation) return
   const owed = { ...afterScroll }

@@ -4,9 +4,12 @@ import { me } from '../core/chat.ts'
 import { kvdQxIsAudioFileMessage, kvdQxIsGifMedia, kvdQxIsVideoMessage } from '../core/message-kinds.ts'
 import { same } from '../core/names.ts'
 import type { Message, QuotedMessage } from '../core/records.ts'
-import { trimmed } from '../core/text.ts'
+import { num, trimmed } from '../core/text.ts'
+
+export const deletedWords = 'Visszavont egy üzenetet'
 
 export function kvdQxMessageUiLabel(message: Message | QuotedMessage | null | undefined, fallback = ''): string {
+  if (num(message?.deleted_at) > 0) return deletedWords
   const body = trimmed(message?.body)
   const gift = kvdQxParseGift(body)
   if (gift) return `${gift.icon} ${kvdQxGiftLabel(gift, same(message?.sender, me()))}`

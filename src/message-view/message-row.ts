@@ -14,9 +14,8 @@ import { kvdQxDeliveryRenderStatusV1 } from './delivery-receipts.ts'
 import { kvdQxInitVoiceCardsIn } from './file-cards.ts'
 import { kvdQxScheduleBottomAfterRow } from './log-scroll.ts'
 import { groupAttributes, groupContent, keepGroup, updateGroupRow } from './media-group-row.ts'
-import { kvdQxMediaGroupItemIds } from './media-grouping.ts'
 import { rowHtml } from './row-html.ts'
-import { groupItemIds, messageRows, type MessageRow } from './row-lookup.ts'
+import { messageRows, type MessageRow } from './row-lookup.ts'
 import {
   isSystemNotice,
   lookOf,
@@ -29,6 +28,7 @@ import {
 import { insertMsgSorted } from './row-order.ts'
 import { rowElement, signatureAttribute, writeAttributes, type RowAttributes } from './row-parts.ts'
 import { updateRow } from './row-update.ts'
+import { holdLogWhileLoading } from './steady-log.ts'
 import { confirmSends, dropSent, withQueueState } from './unsent-messages.ts'
 
 export interface RowOptions {
@@ -81,7 +81,7 @@ interface NewRow {
 /** Updates the row that shows the message, or describes the one that is missing. */
 function draw(message: DisplayItem, shown: ShownRows, isBatch: boolean): MessageRow | NewRow {
   if (isMediaGroup(message)) return drawGroup(message, shown)
-  const inGroup = isQxChatMediaMsg(message) && shown.group(message.id)
+  const inGroup = isQxChatMediaMsg(message) && shown.group(message)
   if (inGroup) {
     chat.msgStore.set(String(message.id), message)
     return inGroup
@@ -102,13 +102,14 @@ function draw(message: DisplayItem, shown: ShownRows, isBatch: boolean): Message
 }
 
 function drawGroup(group: MediaGroup, shown: ShownRows): MessageRow | NewRow {
-  const row = shown.byId(group.id)
   // Its pictures may stand alone, or in the smaller album that this one was before.
-  for (const id of kvdQxMediaGroupItemIds(group)) {
-    for (const other of [shown.byId(id), shown.group(id)]) if (other !== row) other?.remove()
-  }
+  const others = group.items.flatMap((item) => [shown.byId(item.id), shown.byNonce(nonceKey(item)), shown.group(item)])
+  const row = shown.byId(group.id) ?? others.find((other) => other?.hasAttribute('data-media-group'))
+  for (const other of others) if (other !== row) other?.remove()
   if (!row) return { message: group, attributes: groupAttributes(group), content: groupContent(group) }
+  const order = row.dataset.orderId
   updateGroupRow(row, group)
+  if (row.dataset.orderId !== order) insertMsgSorted(row)
   return row
 }
 
@@ -128,6 +129,7 @@ function buildRows(newRows: NewRow[]): Map<NewRow, MessageRow> {
   const elements = [...holder.children] as MessageRow[]
   const built = new Map(newRows.map((row, at) => [row, elements[at]!]))
   kvdQxInitVoiceCardsIn(holder)
+  holdLogWhileLoading(holder)
   holder.replaceChildren()
   for (const [{ message, attributes, isNotice }, row] of built) {
     row.setAttribute(signatureAttribute, String(attributes[signatureAttribute]))
@@ -141,6 +143,9 @@ function buildRows(newRows: NewRow[]): Map<NewRow, MessageRow> {
 
 /** Puts new rows into the log and takes care of what a batch's caller does itself: colours, links, scrolling. */
 function place(built: Map<NewRow, MessageRow>): void {
+  // The text that fills an empty conversation makes way for its first message.
+  const first = page.log.firstElementChild
+  if (built.size && first?.classList.contains('kvdQxThreadNotice')) first.remove()
   for (const [{ message, isNotice }, row] of built) {
     insertMsgSorted(row)
     if (isNotice || isMediaGroup(message)) continue
@@ -153,7 +158,7 @@ interface ShownRows {
   byId(id: number | string): MessageRow | undefined
   byNonce(nonce: string): MessageRow | undefined
   /** The album that shows a picture. */
-  group(picture: number | string): MessageRow | undefined
+  group(picture: Message): MessageRow | undefined
 }
 
 /** One walk over the log for any number of questions. `dataset` would make it ten times as long. */
@@ -165,13 +170,16 @@ function shownRows(): ShownRows {
     const nonce = row.getAttribute('data-client-nonce')
     ids.set(row.getAttribute('data-mid')!, row)
     if (nonce) nonces.set(nonce, row)
-    if (row.hasAttribute('data-media-group')) for (const id of groupItemIds(row)) pictures.set(String(id), row)
+    for (const picture of row._mediaItems ?? []) {
+      pictures.set(String(picture.id), row)
+      if (picture.client_nonce) pictures.set(nonceKey(picture), row)
+    }
   }
   // Rows leave the log while a list is drawn.
   const stillShown = (row: MessageRow | undefined) => (row?.parentElement === page.log ? row : undefined)
   return {
     byId: (id) => stillShown(ids.get(String(id))),
     byNonce: (nonce) => stillShown(nonces.get(nonce)),
-    group: (picture) => stillShown(pictures.get(String(picture))),
+    group: (picture) => stillShown(pictures.get(String(picture.id)) ?? pictures.get(nonceKey(picture))),
   }
 }

@@ -3,8 +3,9 @@
  * iPhones it is always the end, and the log goes on following it while pictures load, until the member touches it.
  */
 import { chat } from '../core/chat.ts'
-import { guard } from '../core/guard.ts'
-import { page, pageGlobal } from '../core/page.ts'
+import { followers } from '../core/followers.ts'
+import { page } from '../core/page.ts'
+import { kvdQxComposerLayoutSyncV780 } from '../core/phone-layout.ts'
 import {
   forceLogBottom,
   isChatView,
@@ -18,21 +19,14 @@ import { kvdQxScrollUnreadAnchorV752 } from './unread-anchor.ts'
 
 const readingKeys = ['ArrowUp', 'PageUp', 'Home']
 
-const openingFollowers: (() => void)[] = []
-
+const placing = followers()
 /** Runs before the log is placed: what shares the screen with it takes its size first. */
-export function onOpeningScroll(follower: () => void): void {
-  openingFollowers.push(follower)
-}
-
-/** iPhones and iPads; the latter call themselves Macs. */
-export const kvdQxIsIOSConversationOpenV791 = (): boolean =>
-  /iPhone|iPad|iPod/.test(navigator.userAgent) || (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
+export const onOpeningScroll = placing.add
 
 /** Answers whether it scrolled: an unread message that is not there yet scrolls nothing. */
 export function scrollToLastSeenOrBottom(mode: ScrollMode, firstUnreadId = 0): boolean {
   if (!page.log) return false
-  guard(() => pageGlobal<{ sync?(): void }>('KVDMobileLayoutControllerV780')?.sync?.())
+  kvdQxComposerLayoutSyncV780()
   if (mode !== 'first_unread') {
     forceLogBottom(false, true)
     return true
@@ -68,7 +62,7 @@ export function kvdQxOpenConversationBottom(conversation = chat.current): boolea
   endOpenConversationBottom()
   followed = conversation
   follow(page.log)
-  for (const follower of openingFollowers) guard(follower)
+  placing.tell()
   kvdQxClearManualBottomHold()
   scrollToEnd()
   settle()

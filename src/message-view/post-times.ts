@@ -1,6 +1,6 @@
 /** Keeps the times under the messages, and the captions between them, as old as they are. */
 import { chat } from '../core/chat.ts'
-import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
+import { inHomeMode, page, qxPageVisible, setText } from '../core/page.ts'
 import { kvdQxSyncDateSeparatorsV1 } from './date-separators.ts'
 import { postTime } from './date-words.ts'
 import { kvdQxNativeScrollingV733 } from './log-scroll.ts'
@@ -10,8 +10,7 @@ const refreshMs = 60_000
 /** Writes every post time under the root anew, then the separators of the log. */
 export function refreshPostTimes(root: ParentNode | null = page.log): void {
   for (const element of (root ?? document).querySelectorAll<HTMLElement>('[data-post-time-at]')) {
-    const text = postTime(element.dataset.postTimeAt)
-    if (element.textContent !== text) element.textContent = text
+    setText(element, postTime(element.dataset.postTimeAt))
   }
   kvdQxSyncDateSeparatorsV1(page.log)
 }

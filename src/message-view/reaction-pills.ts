@@ -1,19 +1,18 @@
 /**
- * The reactions that members gave to a message, as pills under it and in every quote of it, and the quick reactions
- * that the member can give. Pills show kinds, not numbers.
+ * The reactions that members gave to a message, as pills under it and in every quote of it. They show kinds, not
+ * numbers.
  */
+import { chat } from '../core/chat.ts'
+import { page } from '../core/page.ts'
+import type { NameMap } from '../core/records.ts'
+import { build, noMarkup, num, type Markup } from '../core/text.ts'
 import {
-  kvdQxGetQuickReactions,
   kvdQxReactionCounts,
   kvdQxReactionLabel,
   kvdQxReactionVisualKeys,
   kvdQxReactionVisualSig,
   reactionIcon,
-} from '../actions/reaction-catalogue.ts'
-import { chat } from '../core/chat.ts'
-import { $, page } from '../core/page.ts'
-import type { NameMap } from '../core/records.ts'
-import { build, noMarkup, num, type Markup } from '../core/text.ts'
+} from './reaction-catalogue.ts'
 import { rowHtml } from './row-html.ts'
 import type { MessageRow } from './row-lookup.ts'
 import { statusRows } from './status-row.ts'
@@ -96,19 +95,4 @@ function showPills(holder: Element, reactions: Reactions, markup: (reactions: Re
   if (holder.matches('.kvdPelorixReplyQuote')) holder.append(pills)
   else holder.prepend(pills)
   return true
-}
-
-/** Writes the member's quick reactions onto the buttons of the message menu. */
-export function kvdQxSyncQuickReactionBar(): void {
-  const buttons = $('kvdPelorixMsgReactBar')?.querySelectorAll<HTMLElement>(
-    '.kvdPelorixMsgReactPick[data-overlay-react]',
-  )
-  for (const [at, key] of kvdQxGetQuickReactions().entries()) {
-    const button = buttons?.[at]
-    if (!button) return
-    button.dataset.overlayReact = key
-    button.textContent = reactionIcon(key)
-    button.title = kvdQxReactionLabel(key)
-    button.setAttribute('aria-label', button.title)
-  }
 }

@@ -5,6 +5,9 @@
 import type { Message } from '../core/records.ts'
 import type { MessageRow } from './row-lookup.ts'
 
+/** What can be shown large: a message's picture or film, or one from elsewhere. */
+export type Media = Pick<Message, 'file_url' | 'file_name' | 'file_mime'> & Partial<Pick<Message, 'id'>>
+
 export interface RowActions {
   /**
    * Opens the actions on a message at a point of the window: beside the pointer with `web`, under the finger without.
@@ -18,10 +21,9 @@ export interface RowActions {
   reactMsg(message: number, reaction: string, conversation: number): unknown
   /** Shows a picture among all of the conversation. */
   openConversationPhoto(card: HTMLElement, row: MessageRow): void
-  /** Shows pictures large, beginning with one of them. */
-  openMediaViewer(items: readonly Message[], index: number): void
-  /** Closes the large view; false when none is open. */
-  closeMediaViewer(): boolean
+  /** Shows pictures and films large, beginning with one of them. */
+  openMediaViewer(items: readonly Media[], index: number): void
+  closeMediaViewer(): void
 }
 
 export const rowActions: Partial<RowActions> = {}

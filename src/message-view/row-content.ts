@@ -2,13 +2,15 @@
  * The words of a message: its text, with links to follow, or the sentence of a gift; and above them, in an answer,
  * what is answered.
  */
+import { giftHtml } from '../appearance/gift-art.ts'
 import { kvdQxGiftLabel, kvdQxParseGift, type Gift } from '../appearance/gift-messages.ts'
 import { kvdQxReplyBubbleStyleForName } from '../appearance/member-colours.ts'
 import { chat, me } from '../core/chat.ts'
 import { displayName, same } from '../core/names.ts'
-import type { Message } from '../core/records.ts'
+import { page } from '../core/page.ts'
+import type { Message, QuotedMessage } from '../core/records.ts'
 import { isRecord, noMarkup, num, type Markup } from '../core/text.ts'
-import { linkifyText, stripUrlsForPreview } from './links.ts'
+import { linkifyText, textBesideCard } from './links.ts'
 import { kvdQxMessageUiLabel } from './message-label.ts'
 import { replyQuoteReactionsHtml } from './reaction-pills.ts'
 import { rowHtml } from './row-html.ts'
@@ -20,15 +22,15 @@ const quoteLength = 220
 export function messageTextHtml(message: Message, hasLinkCard: boolean): Markup {
   const gift = kvdQxParseGift(message.body)
   if (gift) return giftLine(gift, same(message.sender, me()))
-  const text = hasLinkCard ? stripUrlsForPreview(message.body) : (message.body ?? '')
+  const text = hasLinkCard ? textBesideCard(message.body ?? '') : (message.body ?? '')
   return text ? linkifyText(text) : noMarkup
 }
 
 const giftLine = (gift: Gift, mine: boolean): Markup =>
   rowHtml`
-    <span class="kvdQxBeerInlineMsg kvdQxGiftInlineMsg" data-gift="${gift.id}">
-      <span class="kvdQxGiftMini" aria-hidden="true">${gift.icon}</span>${' '}
-      <span class="kvdQxBeerInlineLabel kvdQxGiftInlineLabel">${kvdQxGiftLabel(gift, mine)}</span>
+    <span class="kvdQxGiftInlineMsg" data-gift="${gift.id}">
+      <span class="kvdQxGiftMini" aria-hidden="true">${giftHtml(gift)}</span>${' '}
+      <span>${kvdQxGiftLabel(gift, mine)}</span>
     </span>`
 
 /** What a message answers, nothing when it answers none or one that is unknown here. */
@@ -43,16 +45,27 @@ export function replyInline(message: Message): Markup {
       <div class="kvdPelorixReplyInfo">${whoAnswers(message.sender, quoted.sender)}</div>
       <div class="kvdPelorixReplyQuote${withReactions}" data-reply-mid="${quoted.id || id}"
         data-reply-sender="${quoted.sender}" style="${kvdQxReplyBubbleStyleForName(quoted.sender)}">
-        <span>${shortened(kvdQxMessageUiLabel(quoted, 'média/fájl'))}</span>
+        <span>${quotedText(quoted)}</span>
         ${reactions}
       </div>
     </div>`
 }
 
 /** Never ends in the middle of an emoji. */
-const shortened = (text: string): string => text.slice(0, quoteLength).replace(/[\uD800-\uDBFF]$/, '')
+const quotedText = (quoted: Message | QuotedMessage): string =>
+  kvdQxMessageUiLabel(quoted, 'média/fájl')
+    .slice(0, quoteLength)
+    .replace(/[\uD800-\uDBFF]$/, '')
 
-function whoAnswers(sender: string, quoted: string): string {
+/** Words that their sender has changed or taken back must not live on in the answers to them. */
+export function updateQuotes(message: Message): void {
+  for (const quote of page.log.getElementsByClassName('kvdPelorixReplyQuote')) {
+    if (quote.getAttribute('data-reply-mid') !== String(message.id)) continue
+    quote.firstElementChild!.textContent = quotedText(message)
+  }
+}
+
+export function whoAnswers(sender: string, quoted: string): string {
   const mine = same(sender, me())
   const toMe = same(quoted, me())
   if (mine) return toMe ? '↩ Válaszoltál saját magadnak.' : `↩ Válaszoltál neki: ${displayName(quoted)}`

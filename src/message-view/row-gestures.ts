@@ -136,8 +136,9 @@ function longPressOn({ row, target }: Hit, x: number, y: number): (() => void) |
   }
   if (isGone(row) || !rowActions.openOverlay) return null
   const quoted = replyMsgFromQuoteTarget(target, row)
-  const controls = 'button, input, textarea, select, [contenteditable="true"]'
-  if (!quoted && target.closest(isAlbum(row) ? `${controls}, a` : controls)) return null
+  // An album is all buttons: one for each picture.
+  const controls = 'button:not([data-media-index]), input, textarea, select, [contenteditable="true"]'
+  if (!quoted && target.closest(controls)) return null
   return () => {
     ignoredClicks = { row, until: Date.now() + ignoreClicksMs }
     openOverlayAt(row, quoted ?? actionMessage(row), x, y, false)

@@ -13,15 +13,13 @@ export interface MessageRow extends HTMLElement {
   __kvdMsg?: DisplayItem
   /** An album's pictures. */
   _mediaItems?: Message[]
-  _delete_ids?: number[]
 }
 
-/** What the actions on an album work on: its first picture, and all that a deletion takes. */
+/** What the actions on an album work on: its first picture, and all of them. */
 export interface GroupActionMessage extends Message {
   reaction_target_id: number
   seen_target_id: number
   items: Message[]
-  _delete_ids: number[]
 }
 
 export const isMessageRow = (element: Element | null | undefined): element is MessageRow =>
@@ -125,6 +123,5 @@ export function kvdQxMediaGroupActionMessageV752(row: MessageRow): GroupActionMe
     reaction_target_id: reactionTarget,
     seen_target_id: kvdQxRowStatusMessageIdV752(row, 'seen'),
     items,
-    _delete_ids: items.map((item) => num(item.id)).filter((id) => id > 0),
   }
 }

@@ -14,7 +14,7 @@ import { noMarkup, num, trimmed, type Markup } from '../core/text.ts'
 import { postTime } from './date-words.ts'
 import { fileCard } from './file-cards.ts'
 import { linkPreviewCard } from './link-previews.ts'
-import { firstLinkFromText, qxIsYoutubeUrl, stripUrlsForPreview } from './links.ts'
+import { deletedWords } from './message-label.ts'
 import { reactionsHtml } from './reaction-pills.ts'
 import { messageTextHtml, replyInline } from './row-content.ts'
 import { rowHtml } from './row-html.ts'
@@ -31,10 +31,8 @@ export interface RowLook {
   failed: boolean
   text: Markup
   linkCard: Markup
-  hasLink: boolean
-  /** The body holds nothing but links. */
+  /** Nothing but the card of its link. */
   linkOnly: boolean
-  youtubeOnly: boolean
   /** Words in the bubble, the card of their link under it. */
   mixed: boolean
   picture: boolean
@@ -52,8 +50,8 @@ export function lookOf(message: Message): RowLook {
   const video = Boolean(message.file_url) && mime.startsWith('video/')
   const linkCard = deleted ? noMarkup : linkPreviewCard(message)
   const hasLink = linkCard.toString() !== ''
-  const linkOnly = hasLink && !picture && !video && !stripUrlsForPreview(message.body)
   const text = deleted ? deletedText : messageTextHtml(message, hasLink)
+  const hasText = text.toString() !== ''
   const queued = num(message._offline_pending) > 0
   return {
     message,
@@ -64,16 +62,14 @@ export function lookOf(message: Message): RowLook {
     failed: num(message._offline_failed) !== 0,
     text,
     linkCard,
-    hasLink,
-    linkOnly,
-    youtubeOnly: linkOnly && qxIsYoutubeUrl(trimmed(message.link_url) || firstLinkFromText(message.body)),
-    mixed: hasLink && text.toString() !== '' && !picture && !video,
+    linkOnly: hasLink && !hasText && !picture && !video,
+    mixed: hasLink && hasText && !picture && !video,
     picture,
     video,
   }
 }
 
-const deletedText = rowHtml`<span class="kvdPelorixDeleted">Visszavont egy üzenetet</span>`
+const deletedText = rowHtml`<span class="kvdPelorixDeleted">${deletedWords}</span>`
 
 /** The attributes that every kind of row has. */
 export function commonAttributes(message: DisplayItem): RowAttributes {
@@ -96,11 +92,7 @@ export function rowAttributes(look: RowLook): RowAttributes {
       'kvdPelorixMsg',
       look.mine && 'mine',
       look.deleted && 'kvdPelorixDeletedMsg',
-      look.hasLink && 'kvdPelorixHasLinkPreview',
       kvdQxIsChatSticker(message) && 'kvdChatStickerMessage',
-      look.mixed && 'kvdPelorixMixedLinkMsg',
-      look.linkOnly && 'kvdPelorixLinkOnlyMsg',
-      look.youtubeOnly && 'kvdPelorixYoutubeOnlyMsg',
       look.pending && 'kvdQxSendPending',
       look.queued && 'kvdQxOfflinePending',
       look.failed && 'kvdQxOfflineFailed',
@@ -108,10 +100,6 @@ export function rowAttributes(look: RowLook): RowAttributes {
     ...commonAttributes(message),
     'data-client-nonce': nonceKey(message) || undefined,
     'data-mine': flag(look.mine),
-    'data-link-only': flag(look.linkOnly),
-    'data-link-preview': flag(look.hasLink),
-    'data-mixed-link': flag(look.mixed),
-    'data-youtube-only': flag(look.youtubeOnly),
     'data-source-device': message.source_device ?? '',
     'data-msg-deleted': flag(look.deleted),
     'data-offline-pending': flag(look.queued),
@@ -152,7 +140,6 @@ function bubble(look: RowLook): Markup {
     wordless && picture && 'kvdPelorixImageOnly',
     wordless && (picture || video) && 'kvdPelorixMediaOnly',
     look.linkOnly && 'kvdPelorixLinkOnly',
-    look.youtubeOnly && 'kvdPelorixYoutubeOnly',
   )
   return rowHtml`
     <div class="${wordless && video ? 'kvdPelorixVideoShell' : className}">
@@ -169,6 +156,12 @@ function isEmojiOnly(body: unknown): boolean {
 
 const sendingDots = rowHtml`<span class="kvdQxSendingDots"><i></i><i></i><i></i></span>`
 
+export const sendingStatus = rowHtml`
+  <span class="kvdQxDeliveryPending" role="status" aria-label="Küldés folyamatban">
+    <span class="kvdQxDeliveryPendingLabel">Küldés</span>
+    ${sendingDots}
+  </span>`
+
 export function sourceSlot({ message, queued }: RowLook): Markup {
   if (queued) {
     return rowHtml`
@@ -181,13 +174,7 @@ export function sourceSlot({ message, queued }: RowLook): Markup {
 
 function statusSlot({ failed, pending, queued }: RowLook, justSent: boolean): Markup {
   if (failed) return rowHtml`<span class="kvdQxDeliveryPending is-failed">nem ment el</span>`
-  if (pending && !queued) {
-    return rowHtml`
-      <span class="kvdQxDeliveryPending" role="status" aria-label="Küldés folyamatban">
-        <span class="kvdQxDeliveryPendingLabel">Küldés</span>
-        ${sendingDots}
-      </span>`
-  }
+  if (pending && !queued) return sendingStatus
   return justSent
     ? rowHtml`<span class="kvdQxDeliverySent" role="status" aria-label="Elküldve">Elküldve</span>`
     : noMarkup

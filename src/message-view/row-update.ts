@@ -10,8 +10,10 @@ import { build, fill, num } from '../core/text.ts'
 import { postTime } from './date-words.ts'
 import { kvdQxDeliveryRenderStatusV1, kvdQxShowSentAckV681 } from './delivery-receipts.ts'
 import { kvdQxInitVoiceCardsIn } from './file-cards.ts'
+import { keepingPictures } from './kept-pictures.ts'
 import { kvdQxScheduleBottomAfterRow } from './log-scroll.ts'
 import { updateReactionsUnder } from './reaction-pills.ts'
+import { updateQuotes } from './row-content.ts'
 import type { MessageRow } from './row-lookup.ts'
 import { lookOf, nonceKey, rowAttributes, rowContent, sourceSlot, type RowLook } from './row-markup.ts'
 import { insertMsgSorted, kvdQxStampRowOrderV734 } from './row-order.ts'
@@ -26,19 +28,20 @@ export function updateRow(row: MessageRow, message: Message, isBatch: boolean): 
     return row
   }
   const look = lookOf(message)
-  const wasDeleted = row.dataset.msgDeleted === '1' || num(row.__kvdMsg?.deleted_at) > 0
-  const wasQueued = row.dataset.offlinePending === '1' || num(row.__kvdMsg?._offline_pending) > 0
-  const justSent = wasQueued && nonceKey(message) !== '' && num(message.id) > 0
+  const isNowStored = num(message.id) > 0 && num(row.dataset.mid) <= 0
+  const justSent = isNowStored && row.dataset.offlinePending === '1'
   if (isConfirmation(row, message)) {
     confirm(row, look, justSent)
     return row
   }
-  if (look.deleted && wasDeleted) {
+  if (look.deleted && row.dataset.msgDeleted === '1') {
     row.__kvdMsg = { ...row.__kvdMsg, ...message }
     writeAttributes(row, { ...rowAttributes(look), 'data-hydrated': 'true' })
     return row
   }
   redraw(row, look, justSent)
+  updateQuotes(message)
+  if (isNowStored) insertMsgSorted(row)
   if (look.deleted) return asMarker(row, message)
   if (!isBatch) {
     kvdQxScheduleHydrate(row, true)
@@ -110,7 +113,7 @@ function showSource(row: MessageRow, look: RowLook): void {
 function redraw(row: MessageRow, look: RowLook, justSent: boolean): void {
   row.__kvdMsg = look.message
   writeAttributes(row, rowAttributes(look))
-  fill(row, rowContent(look, justSent))
+  keepingPictures(row, () => fill(row, rowContent(look, justSent)))
   kvdQxDeliveryRenderStatusV1(row, look.message)
   kvdQxInitVoiceCardsIn(row)
 }

@@ -33,12 +33,12 @@ function readersOf(seen: readonly SeenMark[] | undefined, includeSelf: boolean):
 
 /** Polls mostly bring what is shown already. */
 const signatureOf = (readers: SeenMark[]): string =>
-  readers.map(({ name, at }) => `${name}:${at}:${prof(name)?.avatar ?? ''}`).join('|')
+  readers.map(({ name, at }) => `${displayName(name)}:${at}:${prof(name)?.avatar ?? ''}`).join('|')
 
 function seenAvatar({ name, at }: SeenMark): Markup {
   const label = `${displayName(name)} látta: ${when(at)}`
   return rowHtml`
-    <button type="button" class="kvdPelorixSeenAvatarBtn" title="${label}" aria-label="${label}">
+    <button type="button" tabindex="-1" class="kvdPelorixSeenAvatarBtn" title="${label}" aria-label="${label}">
       ${avatarHtml(name, 'kvdPelorixSeenAvatar')}
     </button>`
 }

@@ -4,8 +4,8 @@
  */
 import { chat } from '../core/chat.ts'
 import { isWebNotifyConversation } from '../core/conversations.ts'
+import { followers } from '../core/followers.ts'
 import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
-import { guard } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import { kvdQxAndroidTypingHotV826 } from '../core/poll-permission.ts'
 import type { NameMap, SeenMark } from '../core/records.ts'
@@ -31,35 +31,40 @@ interface Statuses {
   reactions: Record<string, NameMap<string>>
 }
 
-const followers: (() => void)[] = []
-
 let isAsking = false
+/** Something has changed since the running request was sent. */
+let askAgain = false
 let askedAt = 0
 let typingTimer = 0
 
+const shown = followers()
 /** Called when the messages of the open conversation have their newest seen marks and reactions. */
-export function onStatusesShown(follower: () => void): void {
-  followers.push(follower)
-}
+export const onStatusesShown = shown.add
 
 /** Forced calls don't wait for the pause after the last request. */
 export async function refreshSeenStatusFast(force = false): Promise<void> {
   const conversation = chat.current
-  if (!conversation || !page.log || isAsking || kvdQxPrivateConnectionPending(chat.currentConv)) return
+  if (!conversation || !page.log || kvdQxPrivateConnectionPending(chat.currentConv)) return
   if (kvdQxAndroidTypingHotV826()) {
     clearTimeout(typingTimer)
     typingTimer = window.setTimeout(() => refreshSeenStatusFast(force), typingPauseMs)
     return
   }
   if (kvdQxNativeScrollingV733()) return kvdQxQueueSeenAfterScrollV737()
+  if (isAsking) {
+    askAgain ||= force
+    return
+  }
   if (!force && Date.now() - askedAt < shortestPauseMs) return
   const ids = statusIds()
   if (!ids.length) return
   isAsking = true
+  askAgain = false
   askedAt = Date.now()
   const query = `conversation_id=${conversation}&ids=${encodeURIComponent(ids.join(','))}`
   const answer = await api<Statuses>(`seen_status&${query}`, {}, 'GET')
   isAsking = false
+  if (askAgain) void refreshSeenStatusFast(true)
   if (!answer.ok || !(answer.seen || answer.reactions)) return
   if (kvdQxNativeScrollingV733()) return kvdQxQueueSeenAfterScrollV737()
   requestAnimationFrame(() => {
@@ -94,5 +99,5 @@ function show({ seen, reactions }: Partial<Statuses>, conversation: number): voi
   if (isRecord(seen)) updateSeen(seen)
   if (isRecord(reactions)) updateReactions(reactions, conversation)
   restore()
-  for (const follower of followers) guard(follower)
+  shown.tell()
 }

@@ -1,7 +1,8 @@
 /** Keeps what the member reads where it is on the screen while rows above it change. */
 import { chat } from '../core/chat.ts'
+import { kvdPelorixIsIOS } from '../core/device-platform.ts'
 import { page } from '../core/page.ts'
-import { isChatView, logScroll, scrollLogTo } from './log-scroll.ts'
+import { isChatView, kvdQxLogBottomGap, logScroll, scrollLogTo } from './log-scroll.ts'
 import { kvdQxRowByMid, messageRows } from './row-lookup.ts'
 
 /** The member has scrolled by hand and reads further up: nothing takes them elsewhere. */
@@ -29,4 +30,39 @@ export function holdLog(id = 0): () => void {
     const moved = row && isChatView() && current === chat.current ? row.getBoundingClientRect().top - before : 0
     if (Math.abs(moved) > 0.5) scrollLogTo(Math.max(0, page.log.scrollTop + moved))
   }
+}
+
+/** How high photos were when they were looked at last. */
+const heights = new WeakMap<Element, number>()
+
+/** A photo has its own height only once it has loaded. The browser tells of that before it draws it. */
+const growth = new ResizeObserver((entries) => {
+  const viewTop = page.log.getBoundingClientRect().top
+  const photos = entries
+    .filter(({ target }) => target.isConnected)
+    .map(({ target, contentRect: { height } }) => {
+      const grownBy = height - (heights.get(target) ?? height)
+      heights.set(target, height)
+      return { grownBy, top: target.getBoundingClientRect().top }
+    })
+    .sort((one, other) => one.top - other.top)
+  const gap = kvdQxLogBottomGap()
+  const grown = photos.reduce((sum, { grownBy }) => sum + grownBy, 0)
+  let moved = 0
+  for (const { grownBy, top } of photos) if (top - moved < viewTop) moved += grownBy
+  // Whoever stands at the end sees the newest message whole, also when a photo on the screen grows.
+  if (gap <= Math.max(0, grown) + 1) moved = gap
+  if (moved && isChatView()) moveAlong(moved)
+})
+
+/** On iPhones a glide would end with it. */
+function moveAlong(moved: number): void {
+  const top = page.log.scrollTop + moved
+  if (!logScroll.isByMember) scrollLogTo(top)
+  else if (!kvdPelorixIsIOS()) page.log.scrollTop = top
+}
+
+/** The photos of new rows no longer push down what is read below them. */
+export function holdLogWhileLoading(rows: ParentNode): void {
+  for (const photo of rows.querySelectorAll('.kvdPelorixFileImage')) growth.observe(photo)
 }

@@ -1,6 +1,6 @@
 /**
- * Holds the first unread message of an opened conversation in the middle of the screen while the pictures above it
- * load, until the member touches anything, and for some seconds at most.
+ * Holds the first unread message of an opened conversation in the middle of the screen while pictures load, until the
+ * member touches anything, and for some seconds at most.
  */
 import { chat } from '../core/chat.ts'
 import { page } from '../core/page.ts'
@@ -17,6 +17,8 @@ let release: (() => void) | undefined
 export function kvdQxScrollUnreadAnchorV752(row: HTMLElement | null | undefined, conversation: number): boolean {
   if (!row || !isChatView() || conversation !== chat.current) return false
   kvdQxCancelUnreadMediaAnchorV752()
+  // An opening that knew of nothing unread follows the log's end.
+  logScroll.qxWantedScrollMode = 'first_unread'
   const isMine = anchors.begin()
   const isOnScreen = () => isMine() && conversation === chat.current && isChatView() && row.isConnected
   raf2(() => {
@@ -32,19 +34,19 @@ export function kvdQxCancelUnreadMediaAnchorV752(): void {
 }
 
 function hold(row: HTMLElement, isOnScreen: () => boolean): void {
-  const top = () => row.getBoundingClientRect().top
   const { log } = page
-  const above = Math.max(0, (log.clientHeight - row.offsetHeight) / 2)
-  scrollLogTo(log.scrollTop + top() - log.getBoundingClientRect().top - above)
+  const toMiddle = () => {
+    const above = Math.max(0, (log.clientHeight - row.offsetHeight) / 2)
+    scrollLogTo(log.scrollTop + row.getBoundingClientRect().top - log.getBoundingClientRect().top - above)
+  }
+  toMiddle()
   // A log that stays at its beginning tells of no scroll, and would still pass for one at its end.
   noteScroll()
-  const place = top()
   // The browser tells of growth before it draws it.
   const growth = new ResizeObserver(() => {
-    const moved = isOnScreen() && !logScroll.isByMember ? top() - place : 0
-    if (Math.abs(moved) > 0.5) scrollLogTo(log.scrollTop + moved)
+    if (isOnScreen() && !logScroll.isByMember) toMiddle()
   })
-  for (let other = row.previousElementSibling; other; other = other.previousElementSibling) growth.observe(other)
+  for (let other: Element | null = row; other; other = other.previousElementSibling) growth.observe(other)
   const limit = setTimeout(kvdQxCancelUnreadMediaAnchorV752, longestMs)
   const anywhere = { capture: true, passive: true }
   for (const touch of ['pointerdown', 'keydown']) {

@@ -3,6 +3,7 @@
  * joins at start.
  */
 import { chat } from '../core/chat.ts'
+import { followers } from '../core/followers.ts'
 import type { DisplayItem, Message } from '../core/records.ts'
 
 export interface UnsentMessages {
@@ -15,20 +16,16 @@ export interface UnsentMessages {
 }
 
 let unsent: UnsentMessages | undefined
-const followers: ((message: Message) => void)[] = []
 
 export function connectUnsentMessages(queue: UnsentMessages): void {
   unsent = queue
 }
 
+const confirmed = followers<[message: Message]>()
 /** Follows each message that the server confirmed while its row said that it was being sent. */
-export function onSendConfirmed(follower: (message: Message) => void): void {
-  followers.push(follower)
-}
+export const onSendConfirmed = confirmed.add
 
-export function tellSendConfirmed(message: Message): void {
-  for (const follower of followers) follower(message)
-}
+export const tellSendConfirmed = confirmed.tell
 
 export function confirmSends(messages: readonly DisplayItem[]): void {
   unsent?.confirm(messages)

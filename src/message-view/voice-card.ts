@@ -7,8 +7,6 @@ import { turns, type Turns } from '../core/turns.ts'
 import { decoded } from '../core/web-address.ts'
 import { kvdQxFormatAudioTime, kvdQxSetIconButton, kvdQxVoiceDurationFromName } from './audio-parts.ts'
 
-export { kvdQxFormatAudioTime, kvdQxVoiceDurationFromName, kvdQxVoiceIconSvg } from './audio-parts.ts'
-
 const repaintMs = 180
 const pageNeedsTap = 'Az indításhoz koppints újra a lejátszásra.'
 const notStarted = 'Nem sikerült elindítani. Koppints az újrapróbáláshoz.'
@@ -184,7 +182,6 @@ function repaint(card: VoiceCard): void {
   for (const control of [range, ...element.querySelectorAll<HTMLButtonElement>('.kvdPelorixVoiceMsgSeekStep')]) {
     control.disabled = !length
   }
-  element.classList.toggle('is-playing', !audio.paused)
   element.setAttribute('aria-busy', String(isStarting))
   if (button.getAttribute('aria-pressed') === String(plays)) return
   button.setAttribute('aria-pressed', String(plays))

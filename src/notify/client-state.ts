@@ -18,7 +18,7 @@ let told = { what: '', at: 0 }
 export function qxNotifyServiceWorkerState(force = false): void {
   const visible = qxPageVisible()
   const conversation = visible && !inHomeMode() ? chat.current : 0
-  for (const bridge of new Set(bridges(chatBridges))) {
+  for (const bridge of bridges(chatBridges)) {
     callBridge(bridge, 'setActiveConversation', String(conversation), conversation ? '1' : '0')
   }
   tellServiceWorker({

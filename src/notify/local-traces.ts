@@ -3,7 +3,9 @@
  * texts, settings and messages again after the next login, and nobody else sees them, since all of it is filed under its
  * owner. Only a deleted account takes everything along.
  */
+import { photoDatabase } from '../composer/image-runtime.ts'
 import { KVD_QXCHAT_OFFLINE_MEDIA_DB } from '../composer/media-files.ts'
+import { stopPhotoOutbox } from '../composer/photo-outbox.ts'
 import { kvdQxChatSoundsV1 } from '../composer/sound-cues.ts'
 import { bridges, callBridge } from '../core/android-app.ts'
 import { forget, storedKeys } from '../core/device-store.ts'
@@ -49,6 +51,7 @@ const accountPrefixes = [
 export function kvdQxClearLocalAccountCaches({ hard = false } = {}): void {
   guard(() => pageGlobal<{ close(): void }>('kvdChatStickers')?.close())
   guard(kvdQxChatSoundsV1.stop)
+  guard(stopPhotoOutbox)
   for (const app of bridges(['PelorixNative'])) callBridge(app, 'clearNativeAuthSession')
   kvdQxHistoryLogoutOwnerV1()
   for (const key of waitMarks) forget(key)
@@ -62,7 +65,7 @@ function forgetAccount(): void {
   for (const key of [...accountKeys, ...storedKeys().filter(isOfAccounts)]) forget(key)
   for (const key of accountKeys) guard(() => sessionStorage.removeItem(key))
   // Open connections close by themselves when they hear of it.
-  guard(() => indexedDB.deleteDatabase(KVD_QXCHAT_OFFLINE_MEDIA_DB))
+  for (const files of [KVD_QXCHAT_OFFLINE_MEDIA_DB, photoDatabase]) guard(() => indexedDB.deleteDatabase(files))
   void endNotifications()
 }
 

@@ -1,6 +1,6 @@
 /**
  * The member logs out. Only the server can end the session: without its word nothing is cleared, and the member stays.
- * What goes from the device stands in local-traces.ts.
+ * What goes from the device stands in local-traces.ts. The button that deletes the account is pressed in the same way.
  */
 import { kvdQxLogoutPayload } from '../core/device-identity.ts'
 import { kvdAlert } from '../core/dialogs.ts'
@@ -8,30 +8,38 @@ import { guardAsync } from '../core/guard.ts'
 import { publish } from '../core/page.ts'
 import { leaveFor, markLeaving, sessionHasEnded } from '../core/session-end.ts'
 import { api } from '../core/transport.ts'
+import { qxDeleteSelfAccount } from './account-deletion.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './local-traces.ts'
 
 const notNow = 'A biztonságos kijelentkezés most nem menthető. Próbáld újra pár másodperc múlva.'
 const broken = 'A kijelentkezés hálózati hiba miatt nem fejeződött be. Próbáld újra.'
 
+const waysOut = { kvdPelorixLogoutBtn: qxLogout, kvdPelorixDeleteAccountBtn: qxDeleteSelfAccount }
+
 export function installLogout(): void {
   publish('qxLogout', qxLogout)
+  publish('qxDeleteSelfAccount', qxDeleteSelfAccount)
   // Before all others, whatever they do with a press in the menu.
-  document.addEventListener('click', pressLogout, true)
+  document.addEventListener('click', press, true)
 }
 
-/** One logout at a time; after a failed one the entry works again. */
-function pressLogout(click: MouseEvent): void {
-  const entry = click.target instanceof Element && click.target.closest<HTMLElement>('#kvdPelorixLogoutBtn')
-  if (!entry) return
+function press(click: MouseEvent): void {
+  for (const [id, leave] of Object.entries(waysOut)) {
+    const button = click.target instanceof Element && click.target.closest<HTMLElement>(`#${id}`)
+    if (button) void leaveOnce(button, leave, click)
+  }
+}
+
+/** One try at a time; after a failed one the button works again. */
+async function leaveOnce(button: HTMLElement, leave: (click: Event) => Promise<false>, click: Event): Promise<void> {
   click.preventDefault()
   click.stopPropagation()
-  if (entry.dataset.kvdBusy === '1') return
-  entry.dataset.kvdBusy = '1'
-  entry.setAttribute('aria-disabled', 'true')
-  void guardAsync(() => qxLogout(click)).then(() => {
-    entry.dataset.kvdBusy = '0'
-    entry.removeAttribute('aria-disabled')
-  })
+  if (button.dataset.kvdBusy === '1') return
+  button.dataset.kvdBusy = '1'
+  button.setAttribute('aria-disabled', 'true')
+  await guardAsync(() => leave(click))
+  button.dataset.kvdBusy = '0'
+  button.removeAttribute('aria-disabled')
 }
 
 /** Answers false, for the page's own links; after a logout the page leaves. */

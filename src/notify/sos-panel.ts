@@ -1,4 +1,4 @@
-/** The running SOS alarms in the main menu, for members who may manage them. Raising and ending one is not done here. */
+/** The running SOS alarms in the main menu, for members who may manage them. */
 import { chat } from '../core/chat.ts'
 import { time } from '../core/clock.ts'
 import { displayName } from '../core/names.ts'

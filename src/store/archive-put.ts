@@ -185,8 +185,11 @@ async function writeRows({ messages }: ArchiveStores, put: Put, replayedInto?: T
 const wasConfirmedWithout = (record: ThreadRecord, id: number): boolean =>
   record.contentVerified === 1 && id >= num(record.trustedHistoryFloor) && id <= num(record.stateLastId)
 
-const isNewer = (row: Message, message: Message): boolean =>
-  num(row.edited_at) > num(message.edited_at) || num(row.deleted_at) > num(message.deleted_at)
+/** A deletion comes after every edit, and takes the time of the edit with it. */
+function isNewer(row: Message, message: Message): boolean {
+  const since = num(row.deleted_at) - num(message.deleted_at)
+  return (since || num(row.edited_at) - num(message.edited_at)) > 0
+}
 
 function widen(record: ThreadRecord, rows: readonly Message[], range: PutOptions['range']): void {
   const ids = rows.map(({ id }) => num(id))

@@ -11,7 +11,8 @@ import {
 import { conversationById } from '../core/chat.ts'
 import { wait, whenIdle } from '../core/clock.ts'
 import { kvdQxApplyDeleteTombstonesToMessages } from '../core/delete-tombstones.ts'
-import { guard, guardAsync } from '../core/guard.ts'
+import { followers } from '../core/followers.ts'
+import { guardAsync } from '../core/guard.ts'
 import { kvdAliasMsg } from '../core/names.ts'
 import { qxCanPoll } from '../core/poll-permission.ts'
 import type { ApiResult, Message } from '../core/records.ts'
@@ -37,17 +38,15 @@ let queue: number[] = []
 let timer = 0
 let running = false
 let isScrolling = (): boolean => false
-const followers: ((conversation: number, oldest: number) => void)[] = []
 
 /** Names the moments at which the page has better things to do: a scroll by the member. */
 export function putOffArchiveWhile(test: () => boolean): void {
   isScrolling = test
 }
 
+const synced = followers<[conversation: number, oldest: number]>()
 /** Follows every copy, with the id of the oldest message that it holds now. */
-export function onArchiveSynced(follower: (conversation: number, oldest: number) => void): void {
-  followers.push(follower)
-}
+export const onArchiveSynced = synced.add
 
 /** The conversation is copied next. */
 export function kvdQxArchiveScheduleConversationV743(conversation: number, delayMs = 2200): void {
@@ -127,7 +126,7 @@ export async function kvdQxArchiveSyncConversationV741(cid: number): Promise<boo
   const run = { coverage, clear, isValid }
   const reached = (await copyNewer(run)) && (await copyNewest(run)) && (await copyOlder(run))
   if (!reached || !(await kvdQxMergeHistoryCoverageV1(coverage, isValid))) return false
-  for (const follower of followers) guard(() => follower(cid, coverage.minId))
+  synced.tell(cid, coverage.minId)
   return coverage.complete === 1
 }
 

@@ -5,6 +5,7 @@
 import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
 import { kvdQxApplyDeleteTombstonesToMessages } from '../core/delete-tombstones.ts'
 import { forget, recall, tryRemember } from '../core/device-store.ts'
+import { followers } from '../core/followers.ts'
 import { guard } from '../core/guard.ts'
 import { kvdQxCanonicalMessageOrderIdV734 } from '../core/message-signatures.ts'
 import { kvdAliasMsg } from '../core/names.ts'
@@ -41,12 +42,10 @@ interface Waiting {
 }
 
 const waiting = new Map<string, Waiting>()
-const forgetFollowers: ((conversation: number) => void)[] = []
 
+const forgotten = followers<[conversation: number]>()
 /** Called when everything that the device has of a conversation goes. */
-export function onConversationForgotten(follower: (conversation: number) => void): void {
-  forgetFollowers.push(follower)
-}
+export const onConversationForgotten = forgotten.add
 
 /** Names owner, conversation and what the member sees of it; "" when nothing may be kept. */
 export function qxMsgCacheKey(conversation: number): string {
@@ -192,6 +191,6 @@ export function qxInvalidateMsgL1CacheV800(conversation: number): boolean {
 /** Drops all that the device has of a conversation. Answers whether it is gone. */
 export async function qxForgetMsgCache(conversation: number): Promise<boolean> {
   qxInvalidateMsgL1CacheV800(conversation)
-  for (const follower of forgetFollowers) guard(() => follower(conversation))
+  forgotten.tell(conversation)
   return kvdQxArchiveForgetConversationV741(conversation)
 }

@@ -5,6 +5,7 @@
  * It belongs to the member for whom the page was made, and to nobody else. Private conversations in it stay readable as
  * long as the last confirmed state allowed them.
  */
+import { kvdQxSyncGiftPermissionsV1 } from '../appearance/gift-catalogue.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxObserveConversationCutoffsV766 } from '../core/clear-cutoffs.ts'
 import { whenIdle } from '../core/clock.ts'
@@ -31,6 +32,9 @@ const keptFields = [
   'bubble_colors',
   'chat_font_size',
   'quick_gift_enabled',
+  'gift_allowed_ids',
+  'gift_catalog_version',
+  'gift_catalog',
   'show_self_in_chat_list',
   'my_availability_hidden',
   'push_mute_until',
@@ -132,6 +136,7 @@ export function kvdQxApplyCachedStateForOffline(copy: State | undefined): boolea
   chat.state = { ...copy, server: 0, online: {}, _offline_cached: 1 }
   kvdQxObserveConversationCutoffsV766(copy.conversations)
   kvdQxNormalizeProfileAvatarsV720(copy.profiles)
+  kvdQxSyncGiftPermissionsV1(copy)
   kvdQxPublishStateVRoot()
   return true
 }

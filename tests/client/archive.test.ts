@@ -83,6 +83,9 @@ describe('a message that comes again', () => {
     expect(rows).toMatchObject([{ body: 'új', file_name: 'a.pdf' }])
     expect(rows[0]).not.toHaveProperty('_send_pending')
     expect(rows[0]).not.toHaveProperty('owner')
+    // The marker of a deleted message says nothing of edits.
+    await put([message(1, { body: '', edited_at: 0, deleted_at: 12 })])
+    expect((await kvdQxArchiveReadPageV2(1)).rows).toMatchObject([{ body: '', deleted_at: 12 }])
   })
 })
 

@@ -1,7 +1,7 @@
 /** Every member has a colour, and every row shows it. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kvdQxRenderBubbleColorPicker, kvdQxRgbPickerPreview } from '../../src/appearance/bubble-colour-picker.ts'
-import { kvdQxSyncBubbleColors } from '../../src/appearance/bubble-colours.ts'
+import { kvdQxSetOwnBubbleColor, kvdQxSyncBubbleColors } from '../../src/appearance/bubble-colours.ts'
 import {
   kvdQxBubbleColorDef,
   kvdQxHexNormalize,
@@ -103,7 +103,9 @@ test('any number of questions hydrate once, in the next frame', async () => {
 test('the member picks a colour: it shows at once and is sent once', async () => {
   page.panel.insertAdjacentHTML('beforeend', '<div id="kvdPelorixBubbleColorGrid"></div>')
   site.answer('set_bubble_color', ({ body }) => ({ ok: true, color: body.color }))
+  chat.state!.bubble_colors = { Anna: 'teal' }
   kvdQxRenderBubbleColorPicker()
+  expect(colourOf('Anna'), 'nothing is picked yet').toBe('teal')
   const own = addMsg(message(1, { sender: 'Anna' }))
   kvdQxRgbPickerPreview('#78a8ff', false)
   expect(site.asked('set_bubble_color')).toHaveLength(0)
@@ -112,8 +114,25 @@ test('the member picks a colour: it shows at once and is sent once', async () =>
   swatch.click()
   await vi.waitFor(() => expect(background(own)).toContain('#ff8a00'))
   expect(site.asked('set_bubble_color').map(({ body }) => body.color)).toEqual(['hex_ff8a00'])
-  expect(swatch.classList.contains('is-active')).toBe(true)
+  const chosen = () => [...page.panel.querySelectorAll('.is-active')]
+  expect(chosen()).toEqual([swatch])
   expect(page.panel.querySelector('#kvdPelorixBubbleRgbHex')?.textContent).toBe('#FF8A00')
+  kvdQxRgbPickerPreview('#123456', false)
+  expect(chosen()).toEqual([])
+})
+
+test('a choice that could not be saved stays until the server has other colours', async () => {
+  site.answer('set_bubble_color', new Error('no network'))
+  const nextState = (colours: Record<string, string>) => {
+    chat.state = sampleState({ bubble_colors: colours })
+    kvdQxSyncBubbleColors(colours)
+  }
+  nextState({ Anna: 'teal' })
+  await kvdQxSetOwnBubbleColor('pink')
+  nextState({ Anna: 'teal' })
+  expect(colourOf('Anna')).toBe('pink')
+  nextState({ Anna: 'teal', Bence: 'red' })
+  expect(colourOf('Anna')).toBe('teal')
 })
 
 test.each([

@@ -1,16 +1,14 @@
 /** Calls: how they start, what the call module may ask, and that their own lines are no news. */
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { soundPause } from '../../src/composer/sound-cues.ts'
-import {
-  installCalls,
-  kvdPelorixStartVoiceFromHeader,
-  kvdQxApplyCallEndQuietToState,
-} from '../../src/conversation/calls.ts'
+import { kvdQxApplyCallEndQuietToState } from '../../src/conversation/call-events.ts'
+import { installCalls, kvdPelorixStartVoiceFromHeader } from '../../src/conversation/calls.ts'
 import { renderHeader } from '../../src/conversation/header.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat, conversationById } from '../../src/core/chat.ts'
 import { page, pageGlobal, publish } from '../../src/core/page.ts'
 import type { Conversation } from '../../src/core/records.ts'
+import { fill, html } from '../../src/core/text.ts'
 import { group, message, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
@@ -122,10 +120,10 @@ describe('after a call', () => {
 
   test('a voicemail shows at once, and is then loaded in full', async () => {
     open(privateWith('Bence', 1))
-    page.log.replaceChildren()
+    fill(page.log, html`<div class="kvdQxThreadNotice">Ebben a beszélgetésben még nincs üzenet.</div>`)
     const detail = { conversation_id: 1, message: message(7, { body: '', file_name: 'hang.webm' }) }
     dispatchEvent(new CustomEvent('kvd-qxchat-voicemail-saved', { detail }))
-    expect(page.log.querySelector('[data-mid="7"]')).not.toBeNull()
+    expect([...page.log.children].map((row) => row.getAttribute('data-mid'))).toEqual(['7'])
     expect(chat.lastId).toBe(7)
     await vi.waitFor(() => expect(loadMessages).toHaveBeenCalledWith(false, true))
   })

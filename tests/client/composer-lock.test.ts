@@ -9,16 +9,18 @@ import {
 } from '../../src/conversation/composer-lock.ts'
 import { chat } from '../../src/core/chat.ts'
 import { friendGate } from '../../src/core/friend-gate.ts'
+import { kvdQxNetMark } from '../../src/core/network.ts'
 import { page } from '../../src/core/page.ts'
 import type { Conversation } from '../../src/core/records.ts'
 import { addMessages } from '../../src/message-view/message-row.ts'
-import { group, message, privateWith, sampleState, startPage } from './fixtures.ts'
+import { group, loseNetwork, message, privateWith, sampleState, startPage } from './fixtures.ts'
 
 beforeEach(() => {
   startPage()
   chat.state = sampleState()
   page.log.replaceChildren()
   friendGate.kvdChatFriendAwaitingState = false
+  kvdQxNetMark(true)
 })
 
 function open(conversation: Conversation): void {
@@ -69,6 +71,16 @@ test('words survive the lost network: the lock takes them out of the box and giv
   friendGate.kvdChatFriendAwaitingState = false
   kvdQxSyncBlockedComposer()
   expect(box().value).toBe('Félkész mondat')
+})
+
+test('a page that has just started looks locked only when the server is not there to ask', async () => {
+  chat.state = sampleState({ _offline_cached: 1, _cached_private_view_ids: [1] })
+  open(privateWith('Bence', 1))
+  expect([notices(), box().readOnly]).toEqual([[], false])
+  await loseNetwork()
+  kvdQxEnsureBlockedNotice()
+  expect(notices()).toEqual([expect.stringContaining('Offline módban')])
+  expect(box().readOnly).toBe(true)
 })
 
 test('another reason takes the place of the first', () => {

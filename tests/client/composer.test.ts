@@ -81,12 +81,28 @@ describe('the message box', () => {
     expect(box().value).toBe('x'.repeat(1199))
   })
 
-  test('takes the words of a clipboard, not their looks', () => {
+  function paste(text: string, markup = ''): void {
     const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', 'szia')
-    clipboardData.setData('text/html', '<h1>szia</h1><img src="https://example.org/x.png">')
+    clipboardData.setData('text/plain', text)
+    clipboardData.setData('text/html', markup)
     box().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }
+
+  test('takes the words of a clipboard, not their looks', () => {
+    paste('szia', '<h1>szia</h1><img src="https://example.org/x.png">')
     expect(box().innerHTML).toBe('szia')
+  })
+
+  test('takes the beginning of a long clipboard, also where the browser announces it as typed', () => {
+    const announce = (text: string) =>
+      box().dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', data: text, cancelable: true }))
+    const { execCommand } = document
+    vi.spyOn(document, 'execCommand').mockImplementation(
+      (command, _, text = '') => announce(text) && execCommand.call(document, command, false, text),
+    )
+    paste('x'.repeat(1300))
+    expect(box().value).toBe('x'.repeat(1200))
+    vi.restoreAllMocks()
   })
 
   test('grows with its text and then scrolls', () => {
@@ -106,15 +122,15 @@ describe('the message box', () => {
 
 describe('the send button', () => {
   test('tells whether there is something to send', async () => {
-    const shows = () => [page.send!.classList.contains('kvdSendHasText'), page.send!.ariaDisabled]
-    expect(shows()).toEqual([false, 'true'])
+    const shows = () => [page.send!.classList.contains('kvdSendHasText'), page.send!.title]
+    expect(shows()).toEqual([false, 'Like küldése'])
     await userEvent.keyboard('a')
-    expect(shows()).toEqual([true, 'false'])
+    expect(shows()).toEqual([true, 'Küldés'])
     expect(page.panel.classList.contains('kvdQxComposerHasText')).toBe(true)
     await userEvent.keyboard('{Backspace}')
-    expect(shows()).toEqual([false, 'true'])
+    expect(shows()).toEqual([false, 'Like küldése'])
     await userEvent.keyboard(' \u200b')
-    expect(shows()).toEqual([false, 'true'])
+    expect(shows()).toEqual([false, 'Like küldése'])
   })
 
   test('stands last in the foot, after the controls in their order', () => {
@@ -288,9 +304,26 @@ test('the log keeps its place when a deleted message leaves it', () => {
 test('the attach buttons fold away while a desktop member writes', async () => {
   const toggle = page.keyboardToolsToggle!
   const open = () => [page.panel.classList.contains('kvdKeyboardToolsOpen'), toggle.ariaExpanded, toggle.title]
-  expect(page.panel.classList.contains('kvdComposerWriting')).toBe(true)
+  box().blur()
   toggle.click()
   expect(open()).toEqual([true, 'true', 'Menük elrejtése'])
   await userEvent.keyboard('a')
   expect(open()).toEqual([false, 'false', 'Menük előhúzása'])
+})
+
+test('on a desktop nobody has to look for the message box, nor needs a mouse for the messages', async () => {
+  page.log.innerHTML = [1, 2]
+    .map((id) => `<div class="kvdPelorixMsg">${id}. üzenet<button data-msg-more="1">🙂</button></div>`)
+    .join('')
+  const buttons = [...page.log.querySelectorAll('button')]
+  box().blur()
+  await userEvent.keyboard('a')
+  expect(box().value).toBe('a')
+  await userEvent.keyboard('{ArrowUp}')
+  expect(document.activeElement).toBe(box())
+  await userEvent.keyboard('{Delete}{ArrowUp}{ArrowUp}')
+  expect(document.activeElement).toBe(buttons[0])
+  expect(buttons[0]!.ariaDescription).toBe('1. üzenet')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  expect(document.activeElement).toBe(box())
 })

@@ -7,6 +7,8 @@ import { api } from '../../src/core/transport.ts'
 import { installDeliveryReceipts } from '../../src/message-view/delivery-receipts.ts'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
+import { messageRows } from '../../src/message-view/row-lookup.ts'
+import { kvdChatGroupIncomingMessages } from '../../src/message-view/runs.ts'
 import { message, now, sampleState, site, startPage } from './fixtures.ts'
 
 beforeAll(installDeliveryReceipts)
@@ -116,6 +118,14 @@ test('the badge tells what became of a message, and follows the newest request',
   await api('seen_status&ids=1', {}, 'GET')
   await vi.waitFor(() => expect(badgeText()).toBe('Olvasott · Megérkezett: Bence'))
   expect(badge()!.dataset.deliveryState).toBe('read')
+})
+
+test('a message that is deleted leaves the badge to the one before it', () => {
+  const [first] = addMessages([own(1, { seen }), own(2, { seen })])
+  kvdChatGroupIncomingMessages(messageRows())
+  expect(first!.hasAttribute('data-status-repeated')).toBe(true)
+  addMsg(own(2, { deleted_at: 5, body: '' }))
+  expect(first!.hasAttribute('data-status-repeated')).toBe(false)
 })
 
 test('an album has reached those who have all its pictures', () => {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { installDialogs, kvdAlert, kvdConfirm, kvdPrompt, onDialogOpening } from '../../src/core/dialogs.ts'
-import { $, pageGlobal } from '../../src/core/page.ts'
+import { $, page, pageGlobal } from '../../src/core/page.ts'
 import { startPage } from './fixtures.ts'
 
 const overlay = (): HTMLElement => $('kvdPelorixDialogOverlay')!
@@ -29,6 +29,7 @@ test('each way of answering gives its answer', async () => {
     ['confirm', () => press('Escape'), false],
     ['confirm', () => press('Enter'), true],
     ['confirm', () => press('Enter', 'Cancel'), false],
+    ['confirm', () => press('Tab').then(() => press('Enter')), false],
     ['prompt', click('Ok'), 'szöveg'],
     ['prompt', click('Cancel'), null],
     ['prompt', backdrop, null],
@@ -71,6 +72,29 @@ test('a prompt is ready to be typed over, above a keyboard that nobody reports',
   input.value = ''
   part('Ok').click()
   expect(await asked).toBe('')
+
+  const next = kvdAlert('Kész')
+  expect(overlay().style.getPropertyValue('--kvd-dialog-keyboard-lift')).toBe('0px')
+  part('Ok').click()
+  await next
+})
+
+test('who was writing goes on writing', async () => {
+  page.panel.classList.remove('home-mode')
+  page.inp!.focus()
+  const told = kvdAlert('Nem ment el.')
+  await press('Enter')
+  await told
+  expect(document.activeElement).toBe(page.inp)
+})
+
+test('the held key that raised a question does not answer it', async () => {
+  const asked = kvdConfirm('Töröljük?')
+  await vi.waitFor(() => expect(document.activeElement).toBe(part('Ok')))
+  const held = new KeyboardEvent('keydown', { key: 'Enter', repeat: true, bubbles: true, cancelable: true })
+  expect(part('Ok').dispatchEvent(held)).toBe(false)
+  part('Cancel').click()
+  expect(await asked).toBe(false)
 })
 
 test('a dialog over a native one can be seen and answered, and outlives it', async () => {

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { kvdQxComposerHardClear } from '../../src/composer/composer-guards.ts'
 import {
+  draftWasSent,
   giveTextBack,
   qxClearDraftFor,
   qxDraftKey,
@@ -130,6 +131,16 @@ describe('drafts', () => {
     expect(box().value).toBe(first)
     kvdQxComposerHardClear(b, first)
     expect(draftOf(b)).toBe(second)
+  })
+
+  test('of another tab stay when this one has sent its text', () => {
+    type('here')
+    qxSaveDraftFor(a)
+    localStorage.setItem(qxDraftKey(a), 'there')
+    box().value = ''
+    draftWasSent(a)
+    open(b)
+    expect(draftOf(a)).toBe('there')
   })
 
   test('go after a confirmed send only when they are what was sent', () => {

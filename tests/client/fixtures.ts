@@ -1,6 +1,8 @@
 /** A chat page with a site behind it that answers what a test tells it to, and a few members and messages. */
+import { expect, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
-import { findElements } from '../../src/core/page.ts'
+import { kvdQxIsDefinitelyOfflineV537, kvdQxProbeConnectivityV537 } from '../../src/core/network.ts'
+import { findElements, page } from '../../src/core/page.ts'
 import type { Conversation, Message, State } from '../../src/core/records.ts'
 import { chatBody } from '../../site/page/shell.ts'
 import { installConversationClear } from '../../site/page/modules/conversation-clear.ts'
@@ -29,8 +31,11 @@ export const site = {
   asked: (action: string): SentRequest[] => site.requests.filter((request) => request.action === action),
 }
 
+const browserFetch = window.fetch.bind(window)
+
 async function fetchFromSite(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
   const address = new URL(input instanceof Request ? input.url : String(input), location.href)
+  if (!address.protocol.startsWith('http')) return browserFetch(address)
   const action = address.searchParams.get('api')
   if (action === null) return new Response('', { status: 404 })
   const request: SentRequest = {
@@ -85,6 +90,24 @@ export function startPage(me = 'Anna'): void {
   })
 }
 
+/** The first conversation of the sample is on screen, without messages yet. */
+export function openFirstConversation(): void {
+  chat.state = sampleState()
+  chat.current = 1
+  chat.currentConv = chat.state.conversations[0]!
+  page.panel.classList.remove('home-mode')
+  page.log.replaceChildren()
+}
+
+/** Settles when the client is sure of the loss. `kvdQxNetMark(true)` ends it. */
+export async function loseNetwork(): Promise<void> {
+  site.answer('ping', new Error('no network'))
+  await vi.waitFor(async () => {
+    await kvdQxProbeConnectivityV537()
+    expect(kvdQxIsDefinitelyOfflineV537()).toBe(true)
+  })
+}
+
 export const now = (): number => Math.floor(Date.now() / 1000)
 
 /** Anna's chat: Bence is a friend and online, Réka a friend who is away. */
@@ -100,7 +123,6 @@ export function sampleState(fields: Partial<State> = {}): State {
     profiles: { Anna: { avatar: '' }, Bence: { avatar: '' }, Réka: { avatar: '' } },
     friends_supported: 1,
     friendships: { Bence: 'accepted', Réka: 'accepted' },
-    relationships_enabled: 1,
     online: { Anna: now(), Bence: now() },
     last_seen: { Réka: now() - 600 },
     realtime_channels: {},

@@ -26,7 +26,7 @@ const field = (id: string): HTMLInputElement => $(id) as HTMLInputElement
 const texts = (selector: string): string[] =>
   [...modal().querySelectorAll(selector)].map((element) => element.textContent!.trim())
 const press = (name: string): void => modal().querySelector<HTMLElement>(`.kvdQxCheck[data-member="${name}"]`)!.click()
-const isOpen = (): boolean => modal().classList.contains('open')
+const isOpen = (): boolean => !modal().hidden
 
 function search(text: string): void {
   field('kvdQxGroupSearch').value = text
@@ -64,7 +64,7 @@ test('two people make a group, which opens; two presses make one', async () => {
 test('a key picks as a finger does, and stays where it was', async () => {
   openGroup(['réka'])
   expect(texts('.kvdQxGroupChipName')).toEqual(['Réka'])
-  await vi.waitFor(() => expect(document.activeElement).toBe(field('kvdQxGroupName')))
+  await vi.waitFor(() => expect(document.activeElement).toBe(field('kvdQxGroupSearch')))
   modal().querySelector<HTMLElement>('[value="Bence"]')!.focus()
   await userEvent.keyboard(' ')
   expect(texts('.kvdQxGroupChipName')).toEqual(['Bence', 'Réka'])
@@ -74,6 +74,13 @@ test('a key picks as a finger does, and stays where it was', async () => {
   modal().click()
   openGroup()
   expect(texts('.kvdQxGroupChipName')).toEqual([])
+})
+
+test('the search keeps the focus while a finger picks, so that nothing moves under it', async () => {
+  openGroup(['Réka'])
+  await vi.waitFor(() => expect(document.activeElement).toBe(field('kvdQxGroupSearch')))
+  await userEvent.click(modal().querySelector('.kvdQxCheck[data-member="Kata"]')!)
+  expect([texts('.kvdQxGroupChipName'), document.activeElement]).toEqual([['Réka', 'Kata'], field('kvdQxGroupSearch')])
 })
 
 function openConversation(fields = {}): void {

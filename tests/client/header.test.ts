@@ -93,20 +93,25 @@ test('the menu holds what fits the conversation and lies under its button', () =
   publish('PelorixNative', { editBluetoothContact: () => expect.unreachable() })
   open(privateWith('Bence', 1))
   page.headerMenuBtn!.click()
-  expect(actions()).toEqual(['nickname', 'bluetooth_contact', 'block', 'read_receipts', 'archive', 'delete'])
+  expect(actions()).toEqual(['nickname', 'theme', 'bluetooth_contact', 'block', 'read_receipts', 'archive', 'delete'])
   expect(document.querySelector('#kvdQxHeaderThreadMenu')!.textContent).toContain('Bekapcsolva')
   // Only a finger may open the app's own view.
-  menuItems()[1]!.click()
+  menuItems()[2]!.click()
   publish('PelorixNative', undefined)
   renderHeader(true)
   expect(page.headerMenuBtn!.ariaExpanded).toBe('true')
 
   open(group(3, ['Bence'], { my_read_receipts: 0, my_archived: 1 }))
   page.headerMenuBtn!.click()
-  expect(actions()).toEqual(['nickname', 'read_receipts', 'archive', 'delete'])
+  expect(actions()).toEqual(['nickname', 'theme', 'read_receipts', 'archive', 'delete'])
   expect(document.querySelector('#kvdQxHeaderThreadMenu')!.textContent).toMatch(/Kikapcsolva.*Archívból vissza/s)
   const { width, left } = document.querySelector<HTMLElement>('.kvdQxHeaderThreadMenuBox')!.style
   expect([width, left]).toEqual(['344px', '10px'])
+
+  // Nobody blocks themselves.
+  open(privateWith('Anna', 4, { is_self: 1, members: ['Anna'] }))
+  page.headerMenuBtn!.click()
+  expect(actions()).toEqual(['theme', 'read_receipts', 'archive', 'delete'])
 })
 
 test('blocking asks first and leads to the blocked ones; receipts are switched without a question', async () => {

@@ -1,5 +1,6 @@
 /** The list of conversations: what it holds, what a repaint touches, its folders, and what a press does. */
 import { beforeEach, expect, test, vi } from 'vitest'
+import '../../src/styles.css'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat, conversationById } from '../../src/core/chat.ts'
 import { friendGate, kvdChatFriendBlocksOpen, kvdQxCanWrite } from '../../src/core/friend-gate.ts'
@@ -117,6 +118,15 @@ test('an answer without news touches nothing; a message touches its row, which k
   show({ profiles, conversations: [news, group(3, ['Réka']), privateWith('Bence', 1)] })
   expect(order()).toEqual(['2', '3', '1'])
   expect(rows()[2]).toBe(first)
+})
+
+test('between the copy on the device and the first answer no row moves, and none looks locked', () => {
+  show({ _offline_cached: 1, _cached_private_view_ids: [1, 2], online: {} })
+  const { top } = row(1).getBoundingClientRect()
+  expect(page.log.querySelector('.kvdPelorixThreadFlag.is-readonly')).toBeNull()
+  show({})
+  expect(page.log.querySelector('.kvdQxHomeStoryBtn')).not.toBeNull()
+  expect(row(1).getBoundingClientRect().top).toBe(top)
 })
 
 test('presence moves on in the rows and in the strip above them', () => {

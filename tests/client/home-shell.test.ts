@@ -100,6 +100,16 @@ test('holding a row opens it once, if the same one still lies under a finger tha
   expect(hold(() => row().replaceWith(row().cloneNode(true)))).toBe(1)
   expect(hold(() => (row().dataset.cid = '77'))).toBe(0)
 
+  const holdPen = (drift: number): number => {
+    opened.mockClear()
+    const pen = { bubbles: true, pointerType: 'pen', clientY: y }
+    row().dispatchEvent(new PointerEvent('pointerdown', { ...pen, clientX: x }))
+    row().dispatchEvent(new PointerEvent('pointermove', { ...pen, clientX: x + drift }))
+    vi.advanceTimersByTime(980)
+    return opened.mock.calls.length
+  }
+  expect([holdPen(14), holdPen(15)]).toEqual([1, 0])
+
   vi.useRealTimers()
   opened.mockClear()
   touch('touchstart', row(), x, y)

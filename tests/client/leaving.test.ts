@@ -14,6 +14,7 @@ import {
   kvdQxHistorySetHome,
 } from '../../src/conversation/history-entries.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
+import { kvdChatHome } from '../../src/home/home-state.ts'
 import { installLeaving, kvdChatFriendSync, kvdQxReturnToChatList } from '../../src/home/leaving.ts'
 import { group, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
@@ -23,6 +24,7 @@ const selectConv = vi.fn<Ask['selectConv']>(async () => {})
 beforeEach(() => {
   startPage()
   homeFolder.open = homeFolder.returnTo = ''
+  kvdChatHome.page = 'chats'
   friendGate.kvdChatFriendAwaitingState = false
   selectConv.mockClear()
   connectRooms({ renderHome, selectConv })
@@ -66,6 +68,18 @@ test('a step back from any conversation leads to the list, and a step forward ba
   expect(selectConv).toHaveBeenCalledWith(2, { history: false })
 })
 
+test('however the list comes back, it is polled at its own pace again', () => {
+  const restartPolling = vi.fn()
+  connectRooms({ renderHome, restartPolling })
+  openThread()
+  kvdQxReturnToChatList()
+  openThread()
+  // As after a deletion.
+  chat.current = 0
+  renderHome()
+  expect(restartPolling).toHaveBeenCalledTimes(2)
+})
+
 test('while the page still opens the conversation that its address names, the list leaves the address alone', () => {
   history.replaceState(null, '', '#c=7')
   openThread()
@@ -90,6 +104,18 @@ test('the return ends what was under way and leads back into the folder it came 
   openThread(1)
   kvdQxReturnToChatList()
   expect(page.log.querySelector<HTMLElement>('.kvdPelorixThreadBtn')!.dataset.cid).toBe('1')
+})
+
+test('a return to any page leads to its top, however far down the conversation was', () => {
+  page.log.style.cssText = 'height:100px;overflow:auto'
+  chat.state!.people_directory = Array.from({ length: 40 }, (_, index) => `Tag ${index}`)
+  Object.assign(kvdChatHome, { page: 'people', peopleFilter: 'all' })
+  renderHome()
+  openThread()
+  page.log.innerHTML = '<p style="height:3000px"></p>'
+  page.log.scrollTop = 900
+  kvdQxReturnToChatList()
+  expect([page.log.scrollHeight > 1000, page.log.scrollTop]).toEqual([true, 0])
 })
 
 test('the others stop reading that somebody types', () => {

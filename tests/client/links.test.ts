@@ -2,7 +2,13 @@
 import { beforeEach, expect, test } from 'vitest'
 import { publish } from '../../src/core/page.ts'
 import { kvdQxSocialPreviewKind, qxYoutubeIdFromUrl } from '../../src/message-view/link-hosts.ts'
-import { firstLinkFromText, linkifyText, shortUrlLabel, stripUrlsForPreview } from '../../src/message-view/links.ts'
+import {
+  firstLinkFromText,
+  linkifyText,
+  shortUrlLabel,
+  stripUrlsForPreview,
+  textBesideCard,
+} from '../../src/message-view/links.ts'
 
 const watch = 'https://zene.hu/watch.php?file='
 
@@ -35,6 +41,14 @@ test.each([
   [`Ez: https://a.hu, és\n ${watch}ez az`, 'Ez: és'],
 ])('%o without its links', (text, rest) => {
   expect(stripUrlsForPreview(text)).toBe(rest)
+})
+
+test.each([
+  ['https://a.hu', ''],
+  ['- alma\n- körte\n\nhttps://a.hu\nEz: https:/', '- alma\n- körte\n\nEz: https:/'],
+  ['https://a.hu vagy https://b.hu', 'https://a.hu vagy https://b.hu'],
+])('%o beside the card of its link', (text, rest) => {
+  expect(textBesideCard(text)).toBe(rest)
 })
 
 test.each([

@@ -1,6 +1,6 @@
 /** An open conversation keeps up with the server: nothing is lost, nothing stays that is gone, and nothing flickers. */
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { loadMessages } from '../../src/conversation/load-messages.ts'
+import { installMessageLoading, loadMessages } from '../../src/conversation/load-messages.ts'
 import { messageLoad, resetMessageLoad } from '../../src/conversation/message-load.ts'
 import { opening } from '../../src/conversation/opening.ts'
 import { kvdQxRememberLocalSendAckV742 } from '../../src/conversation/send-acks.ts'
@@ -10,6 +10,7 @@ import { chat, me } from '../../src/core/chat.ts'
 import { kvdQxConversationClearStateV766 } from '../../src/core/clear-cutoffs.ts'
 import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
+import { kvdQxArmDeleteCritical } from '../../src/core/poll-permission.ts'
 import type { Message } from '../../src/core/records.ts'
 import { afterScroll, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log-scroll.ts'
 import { addMsg } from '../../src/message-view/message-row.ts'
@@ -317,6 +318,16 @@ describe('an answer', () => {
     expect(load).toHaveBeenCalledWith(true, true)
     await isDone()
     expect(asked()).toHaveLength(2)
+  })
+
+  test('is not asked for while a deletion runs, but right after it', async () => {
+    installMessageLoading()
+    kvdQxArmDeleteCritical(250)
+    await Promise.all([loadMessages(false, true), loadMessages(true, false)])
+    expect(asked()).toEqual([])
+    await vi.waitFor(() => expect(load).toHaveBeenCalledWith(true, true))
+    await isDone()
+    expect(asked()).toHaveLength(1)
   })
 })
 

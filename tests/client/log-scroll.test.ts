@@ -1,7 +1,6 @@
 /** Who moves the log: the newest message stays in view, but never against the member's hand. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import { cdp } from 'vitest/browser'
-import { chat } from '../../src/core/chat.ts'
+import { cdp, userEvent } from 'vitest/browser'
 import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
@@ -15,6 +14,7 @@ import {
 } from '../../src/message-view/log-scroll.ts'
 import {
   followLogScroll,
+  holdLogUnderMenu,
   installLogScroll,
   kvdQxResetNativeScrollForConversationOpenV739,
   type ScrollFollower,
@@ -22,7 +22,7 @@ import {
 import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
 import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/opening-scroll.ts'
 import { kvdQxRowByMid } from '../../src/message-view/row-lookup.ts'
-import { message, sampleState, startPage } from './fixtures.ts'
+import { message, openFirstConversation, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 const follower = {
@@ -39,9 +39,7 @@ const loadMessages = vi.fn<(scroll: boolean, full: boolean) => Promise<void>>(as
 beforeEach(async () => {
   startPage()
   connectRooms({ loadMessages })
-  chat.state = sampleState()
-  chat.current = 1
-  chat.currentConv = chat.state.conversations[0]!
+  openFirstConversation()
   document.body.append(
     Object.assign(document.createElement('style'), {
       textContent: `
@@ -52,6 +50,7 @@ beforeEach(async () => {
   page.panel.classList.remove('home-mode')
   installLogScroll()
   kvdQxResetNativeScrollForConversationOpenV739()
+  page.log.replaceChildren()
   addMessages(
     Array.from({ length: 100 }, (_, at) => message(at + 1)),
     page.log,
@@ -175,6 +174,16 @@ test('a finger that scrolls up holds the log there, and asks for older history n
   await vi.waitFor(() => expect(follower.nearTop).toHaveBeenLastCalledWith(1))
 })
 
+test('a member may scroll with the keyboard too', async () => {
+  await userEvent.click(kvdQxRowByMid(99)!)
+  await userEvent.keyboard('{Home}')
+  await vi.waitFor(() => expect(follower.nearTop).toHaveBeenCalledWith(1))
+  expect(logScroll.isHeld).toBe(true)
+  await userEvent.keyboard('{End}')
+  await vi.waitFor(() => expect(gap()).toBe(0))
+  expect(logScroll.isHeld).toBe(false)
+})
+
 test('a tap is no scroll, but a scroll may begin on a picture', async () => {
   await stand(300)
   await finger.send('touchStart', 200)
@@ -208,6 +217,21 @@ test('what a scroll held up is made up for in order, when the messages are loade
   await vi.waitFor(() => expect(gap()).toBe(0))
 })
 
+test.each([
+  [
+    'a tap',
+    () => page.log.dispatchEvent(new Event('pointerdown')),
+    () => document.dispatchEvent(new Event('pointerup')),
+  ],
+  ["a row's menu", () => holdLogUnderMenu(true), () => holdLogUnderMenu(false)],
+])('what %s held up is made up for too', async (_, begin, end) => {
+  begin()
+  expect(kvdQxNativeScrollingV733()).toBe(true)
+  kvdQxQueueMessagesAfterScrollV737(false, false)
+  end()
+  await vi.waitFor(() => expect(loadMessages).toHaveBeenCalledOnce())
+})
+
 const middleOf = (id: number) => {
   const box = kvdQxRowByMid(id)!.getBoundingClientRect()
   return Math.round((box.top + box.bottom) / 2)
@@ -225,6 +249,39 @@ test('the first unread message stays in the middle while pictures above it load'
   kvdQxRowByMid(21)!.classList.add('tall')
   await frames()
   expect(middleOf(50)).toBe(750)
+})
+
+test('a last unread picture is seen whole when it has loaded', async () => {
+  scrollToLastSeenOrBottom('first_unread', 100)
+  await frames()
+  kvdQxRowByMid(100)!.style.height = '300px'
+  await vi.waitFor(() => expect(gap()).toBe(0))
+})
+
+test('what is read stays where it is while photos load, and so does the end', async () => {
+  const sheet = document.body.appendChild(document.createElement('style'))
+  const photosAre = (height: number) => {
+    sheet.textContent = `
+      .kvdPelorixMsg:has(.kvdPelorixFileImage) { height: auto }
+      .kvdPelorixFileImage { display: block; height: ${height}px }`
+  }
+  photosAre(90)
+  await stand(2000)
+  for (const id of [10, 11, 80, 97]) {
+    kvdQxRowByMid(id)!.remove()
+    addMsg(message(id, { file_url: '/kep.jpg', file_mime: 'image/jpeg' }))
+  }
+  await frames()
+  const before = middleOf(58)
+  photosAre(300)
+  await frames()
+  expect(middleOf(58)).toBe(before)
+
+  photosAre(90)
+  await stand(0)
+  photosAre(300)
+  await frames()
+  expect(gap()).toBe(0)
 })
 
 test('on an iPhone the end is followed until the member touches the log, and again at the next opening', async () => {

@@ -1,16 +1,18 @@
 /** Pictures sent one after another are one row. */
 import { beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { connect, type Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import { isMediaGroup, type Message } from '../../src/core/records.ts'
-import { kvdQxRenderConfirmedMediaBatchV770, onMediaShown } from '../../src/message-view/confirmed-media.ts'
+import {
+  dropWaitingPicture,
+  kvdQxRenderConfirmedMediaBatchV770,
+  showWaitingPicture,
+} from '../../src/message-view/confirmed-media.ts'
 import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../../src/message-view/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
 import { installRowGestures } from '../../src/message-view/row-gestures.ts'
 import { kvdQxFindMediaGroupContainingId, kvdQxMediaGroupActionMessageV752 } from '../../src/message-view/row-lookup.ts'
-import { onSendConfirmed } from '../../src/message-view/unsent-messages.ts'
 import { message, sampleState, startPage } from './fixtures.ts'
 
 beforeEach(() => {
@@ -80,21 +82,36 @@ test('an album takes the place of the rows that show its pictures, and answers f
   expect(addMsg(picture(4))).toBe(row)
   expect(kvdQxFindMediaGroupContainingId(4)).toBe(row)
   expect(kvdQxFindMediaGroupContainingId('c4')).toBeNull()
-  expect(kvdQxMediaGroupActionMessageV752(row)).toMatchObject({ id: 1, conversation_id: 1, _delete_ids: [1, 3, 4, 5] })
+  const items = [{ id: 1 }, { id: 3 }, { id: 4 }, { id: 5 }]
+  expect(kvdQxMediaGroupActionMessageV752(row)).toMatchObject({ id: 1, conversation_id: 1, items })
   expect(addMsg(qxChatGroupMediaMessages(pictures)[0]!)).toBe(row)
 })
 
-test('the album of a send grows with each file that the server confirms', () => {
-  connect({ kvdQxScheduleAndroidLivePruneV832: () => {} } as unknown as Ask)
-  const told: unknown[] = []
-  onSendConfirmed((message) => told.push(message.id))
-  onMediaShown((...shown) => told.push(shown))
-  chat.lastId = 7
-  const files = [picture(8), picture(9), picture(10)]
-  expect(files.map((_, at) => kvdQxRenderConfirmedMediaBatchV770(files.slice(0, at + 1)))).toEqual([1, 1, 1])
-  expect(rowIds()).toEqual(['grp_8_9_10'])
-  expect(told.slice(0, 2)).toEqual([8, [1, 7]])
-  expect(kvdQxRenderConfirmedMediaBatchV770([picture(11, 0, { conversation_id: 2 })])).toBe(0)
+test('the pictures of a send are one album from the beginning, whichever of them the server has', () => {
+  const waiting = (at: number) =>
+    picture(0, 0, { id: `media_batch_k_${at}`, client_nonce: `media_batch_k_${at}`, sender: 'Anna', _send_pending: 1 })
+  const sent = (id: number, at: number) => ({ ...picture(id), sender: 'Anna', client_nonce: `media_batch_k_${at}` })
+  const tiles = () =>
+    [...page.log.querySelectorAll('.kvdPelorixMediaGroupItem')].map((tile) => tile.className.includes('is-sending'))
+
+  for (const at of [0, 1, 2]) showWaitingPicture(waiting(at))
+  const [row] = page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')
+  expect([rowIds().length, tiles(), row!.textContent]).toEqual([
+    1,
+    [true, true, true],
+    expect.stringContaining('Küldés'),
+  ])
+
+  expect(kvdQxRenderConfirmedMediaBatchV770([sent(8, 0)])).toBe(1)
+  expect(tiles()).toEqual([false, true, true])
+  expect(row!.isConnected).toBe(true)
+  chat.msgStore.set('8', sent(8, 0))
+
+  dropWaitingPicture('media_batch_k_1')
+  expect(tiles()).toEqual([false, true])
+  kvdQxRenderConfirmedMediaBatchV770([sent(9, 2)])
+  expect(rowIds()).toEqual(['grp_8_9'])
+  expect(page.log.textContent).not.toContain('Küldés')
 })
 
 test('six pictures show four, and all in the strip that a tap opens', async () => {

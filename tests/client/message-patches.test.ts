@@ -43,6 +43,13 @@ test('an edited message is fetched alone; what the answer leaves out stays, and 
   expect(row(4).textContent).not.toContain('Ez nem')
   expect(chat.msgStore.get('5')).toMatchObject(known)
   expect(Math.abs(seen.getBoundingClientRect().top - top)).toBeLessThan(1)
+
+  // At the end it goes along: the newest message stays in view with all that it gets.
+  page.log.scrollTop = page.log.scrollHeight
+  await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
+  kvdQxApplyMessagePatchV796(1, 30, { body: 'Sok szó '.repeat(200) })
+  expect(kvdQxLogBottomGap()).toBeGreaterThan(100)
+  await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
 })
 
 test('nothing changes for a message that is not there, or when another conversation opens meanwhile', async () => {

@@ -1,19 +1,16 @@
 /** Messages become rows: what a row shows, and what happens when its message comes again. */
 import { beforeEach, expect, test } from 'vitest'
-import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { installVideoThumbs } from '../../src/message-view/file-cards.ts'
 import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
 import { currentMsgFromRow } from '../../src/message-view/row-lookup.ts'
 import { connectUnsentMessages } from '../../src/message-view/unsent-messages.ts'
-import { message, now, sampleState, startPage } from './fixtures.ts'
+import { message, now, openFirstConversation, startPage } from './fixtures.ts'
 
 beforeEach(() => {
   startPage()
-  chat.state = sampleState()
-  chat.current = 1
-  chat.currentConv = chat.state.conversations[0]!
+  openFirstConversation()
   connectUnsentMessages({ find: () => null, confirm: () => 0, remove: () => {} })
 })
 
@@ -73,12 +70,15 @@ test('a confirmed send keeps its row, loses its mark and goes where it belongs',
   expect(rows().map(({ dataset }) => dataset.mid)).toEqual(['10', '11'])
 })
 
-test('a confirmed send that looks different is drawn again in its row', () => {
-  const row = addMsg(waiting())
+test('a confirmed send that looks different is drawn again in its row, which then goes where it belongs', () => {
+  addMsg(message(9))
+  // This device's clock runs behind.
+  const row = addMsg(waiting({ created_at: now() - 600 }))
+  expect(rows()[0]).toBe(row)
   const confirmed = message(10, { client_nonce: 'c3a4', sender: 'Anna', body: 'Szia', link_url: 'https://a.hu/' })
   expect(addMsg(confirmed)).toBe(row)
   expect(row.querySelector('.kvdPelorixLinkPreview')).not.toBeNull()
-  expect(rows()).toHaveLength(1)
+  expect(rows().map(({ dataset }) => dataset.mid)).toEqual(['9', '10'])
 })
 
 test('the queue on this device decides how a waiting message looks', () => {
@@ -119,6 +119,16 @@ test('a deleted message leaves a marker that stays', () => {
   const text = marker.querySelector('.kvdPelorixText')
   expect(addMsg({ ...deleted, deleted_at: now() + 1 })).toBe(marker)
   expect(marker.querySelector('.kvdPelorixText')).toBe(text)
+})
+
+test('a quote says what its message says now', () => {
+  addMessages([message(1), message(2, { reply_to: 1, reply: { id: 1, sender: 'Bence', body: 'Üzenet 1' } })])
+  const quoted = () => page.log.querySelector('.kvdPelorixReplyQuote span')?.textContent
+  expect(quoted()).toBe('Üzenet 1')
+  addMsg(message(1, { body: 'Átírva', edited_at: now() }))
+  expect(quoted()).toBe('Átírva')
+  addMsg(message(1, { body: '', deleted_at: now() }))
+  expect(quoted()).toBe('Visszavont egy üzenetet')
 })
 
 test('the system tells of a new name in a pill, whatever the letters', () => {

@@ -123,7 +123,7 @@ test('a deletion holds polling back until its last row is gone, and then says so
   chat.state = sampleState()
   kvdQxArmDeleteCritical(1800)
   kvdQxArmDeleteCritical(450)
-  page.log.innerHTML = '<div class="kvdQxDeletingNow"></div>'
+  page.log.innerHTML = '<div data-delete-busy="1"></div>'
   expect(qxCanPoll()).toBe(false)
   await vi.advanceTimersByTimeAsync(2500)
   expect(resume).not.toHaveBeenCalled()

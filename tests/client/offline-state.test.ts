@@ -10,7 +10,7 @@ import { opening } from '../../src/conversation/opening.ts'
 import { chat } from '../../src/core/chat.ts'
 import { recall } from '../../src/core/device-store.ts'
 import { friendGate, kvdChatFriendListHidden } from '../../src/core/friend-gate.ts'
-import { kvdQxIsDefinitelyOfflineV537, kvdQxNetMark, kvdQxProbeConnectivityV537 } from '../../src/core/network.ts'
+import { kvdQxNetMark } from '../../src/core/network.ts'
 import { nowSeconds } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { State } from '../../src/core/records.ts'
@@ -24,7 +24,7 @@ import {
   kvdQxWriteStateCache,
   KVD_QXCHAT_STATE_CACHE_KEY,
 } from '../../src/store/state-cache.ts'
-import { group, message, now, privateWith, sampleState, site, startPage } from './fixtures.ts'
+import { group, loseNetwork, message, now, privateWith, sampleState, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 let me = ''
@@ -51,14 +51,6 @@ function keep(state: State): void {
 const written = () => JSON.parse(recall(KVD_QXCHAT_STATE_CACHE_KEY) || 'null')
 const listed = () =>
   [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixThreadBtn')].map((row) => Number(row.dataset.cid))
-
-async function loseNetwork(): Promise<void> {
-  site.answer('ping', new Error('no network'))
-  await vi.waitFor(async () => {
-    await kvdQxProbeConnectivityV537()
-    expect(kvdQxIsDefinitelyOfflineV537()).toBe(true)
-  })
-}
 
 describe('the copy', () => {
   test('shows the list at once, with nobody online and the device clock', () => {
@@ -149,8 +141,10 @@ describe('without the network', () => {
     await vi.waitFor(() => expect(shown()).toEqual(messages.map(({ id }) => id)))
   })
 
-  test('a conversation of which nothing is kept says so', async () => {
-    chat.state = stateOf()
+  test('a conversation of which nothing is kept says so, once the loss is certain', async () => {
+    chat.state = stateOf({ _offline_cached: 1 })
+    await open(1)
+    expect(page.log.textContent).toBe('')
     await loseNetwork()
     await open(3)
     expect(page.log.textContent).toBe('Nincs internetkapcsolat. Írni tudsz, elküldöm ha visszajött a net.')

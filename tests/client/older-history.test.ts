@@ -5,7 +5,9 @@ import {
   kvdQxAndroidLoadOlderOnDemandV820,
   kvdQxScheduleAndroidLivePruneV832,
 } from '../../src/conversation/android-history.ts'
+import { installLocalHistory } from '../../src/conversation/local-history.ts'
 import { endsEarly, installLogWindow, trimLog } from '../../src/conversation/log-window.ts'
+import { loadMessages as loadFromSite } from '../../src/conversation/load-messages.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/local-paint.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/older-history.ts'
 import { opening } from '../../src/conversation/opening.ts'
@@ -16,7 +18,8 @@ import { verified } from '../../src/conversation/verified-position.ts'
 import { chat, me } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
-import { forceLogBottom, kvdQxLogBottomGap, logScroll } from '../../src/message-view/log-scroll.ts'
+import { forceLogBottom, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log-scroll.ts'
+import { installLogScroll } from '../../src/message-view/member-scroll.ts'
 import type { MessageRow } from '../../src/message-view/row-lookup.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
@@ -160,6 +163,20 @@ describe('inside the phone app', () => {
     expect(shown()[0]).toBeLessThanOrEqual(60)
   })
 
+  test('a first page that only began to appear is asked for again', async () => {
+    site.answer('messages', servePages)
+    await begin(some(30, 60), some(30, 60))
+    verified.kvdQxHistoryPositionV1 = undefined
+    const scroll = new MutationObserver(() => (logScroll.isByMember = true))
+    scroll.observe(page.log, { childList: true })
+    await kvdQxAndroidLoadOlderOnDemandV820(1)
+    scroll.disconnect()
+    expect(shown()[0]).toBeGreaterThan(1)
+    logScroll.isByMember = false
+    await kvdQxAndroidLoadOlderOnDemandV820(1)
+    expect(shown()[0]).toBe(1)
+  })
+
   test('the rows of a long log go back into the archive while the member is at its end', async () => {
     chat.state!.conversations[0]!.last = null
     kvdQxApplyLocalMessageDiffV800(1, some(1, 50))
@@ -182,6 +199,7 @@ describe('a long log', () => {
     installLogWindow()
     await begin(some(1, 1000), some(1, 1000))
     page.log.scrollTop = 0
+    noteScroll()
     trimLog()
   })
 
@@ -211,6 +229,8 @@ describe('a long log', () => {
       }
       expect(shown()).toEqual([...shown()].sort((one, other) => one - other))
     }
+    // Bence has written them all: none stands apart until the log rests, to shrink then.
+    expect(page.log.querySelectorAll('.kvdPelorixMsg:not([data-run-followed])')).toHaveLength(1)
     expect(shown()).toEqual(some(shown()[0]!, 1001).map(({ id }) => id))
     expect(endsEarly()).toBe(false)
     logScroll.isByMember = false
@@ -229,6 +249,27 @@ describe('a long log', () => {
     expect(page.log.querySelector('.kvdPelorixMsg:last-of-type')).toHaveAttribute('data-mid', 'c3a4')
   })
 
+  test('stays where it is read when the server speaks of the newest alone, and makes up for it at its end', async () => {
+    site.answer('messages', {
+      ok: true,
+      messages: some(602, 1001),
+      has_more_before: 1,
+      content_mode: 'reconcile',
+      content_change_key: 'm:10:c:0',
+      content_last_message_id: 1001,
+    })
+    const read = shown()
+    const topOfFirst = () => page.log.querySelector('[data-mid="1"]')!.getBoundingClientRect().top
+    const before = topOfFirst()
+    await loadFromSite(false, false)
+    expect(shown().slice(0, read.length)).toEqual(read)
+    expect(Math.abs(topOfFirst() - before)).toBeLessThan(1)
+    logScroll.isByMember = true
+    while (endsEarly()) await scrolledTo(page.log.scrollTop + 300)
+    expect(shown()).toEqual(some(1, 1001).map(({ id }) => id))
+    expect(loadMessages).toHaveBeenCalledWith(false, true)
+  })
+
   test('that lacks the newest is not kept for a return', () => {
     expect(kvdQxResidentCaptureThreadV738(1)).toBe(false)
   })
@@ -240,4 +281,14 @@ test('several sends of a moment make one load from the earliest on', async () =>
   kvdQxSchedulePostSendCatchupV832(1, 22)
   await vi.waitFor(() => expect(loadMessages).toHaveBeenCalled())
   expect(loadMessages.mock.calls).toEqual([[false, false, { afterOverride: 20, tailDrain: true }]])
+})
+
+test('who pulls at a log that stands at its beginning gets older messages', async () => {
+  installLogScroll()
+  installLocalHistory()
+  await begin(some(1, 300), some(200, 300))
+  page.log.scrollTop = 0
+  await vi.waitFor(() => expect(logScroll.isByMember).toBe(false))
+  for (const type of ['pointerdown', 'pointerup']) page.log.dispatchEvent(new PointerEvent(type, { bubbles: true }))
+  await vi.waitFor(() => expect(shown()[0]).toBeLessThan(200))
 })

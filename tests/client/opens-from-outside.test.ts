@@ -9,6 +9,7 @@ import {
 } from '../../src/core/home-pin.ts'
 import { kvdQxConversationIntentBeginV753 } from '../../src/core/intent.ts'
 import { page, publish } from '../../src/core/page.ts'
+import { stateLoad } from '../../src/core/state-refresh.ts'
 import {
   installOpensFromOutside,
   kvdQxOpenInitialConversationOnceV722,
@@ -145,6 +146,15 @@ test('an unknown conversation is looked for in one new state', async () => {
   expect(chat.current).toBe(id + 5)
 })
 
+test('a state that failed to load decides nothing about an unknown conversation', async () => {
+  loadState.mockImplementation(async () => void stateLoad.qxStateFailCount++)
+  const opening = push(id + 5)
+  await vi.waitFor(() => expect(loadState).toHaveBeenCalled())
+  chat.state!.conversations.push(privateWith('Dóra', id + 5))
+  stateLoad.qxStateFailCount = 0
+  expect(await opening).toBe(true)
+})
+
 test('what the member does while the state is awaited wins', async () => {
   let answer = () => {}
   loadState.mockImplementation(() => new Promise((done) => (answer = done)))
@@ -165,16 +175,23 @@ test('messages for the call module reach it, and frames inside the page', async 
   )
   qxHandlePushOpenMessage({ type: 'KVD_QXCHAT_VOICE_LIFECYCLE_CONTROL', data: { end: 4 } })
   expect(await heard).toEqual({ end: 4 })
-  qxHandlePushOpenMessage({ type: 'KVD_QXCHAT_PUSH_OPEN', data: { conversation_id: id, voice_call_id: 4 } })
+  qxHandlePushOpenMessage({ data: { type: 'KVD_QXCHAT_PUSH_OPEN', data: { conversation_id: id, voice_call_id: 4 } } })
   expect(load.mock.calls).toEqual([['voice-lifecycle'], ['push-incoming-call']])
   expect(selectConv).not.toHaveBeenCalled()
   publish('__kvdPelorixLoadVoice', undefined)
 })
 
-test('a page without an address returns to the conversation that was on screen last, once', async () => {
+test('a page without an address returns to the conversation that was on screen last, once, when it is seen', async () => {
+  vi.useFakeTimers()
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
   qxRememberView('conversation', id)
   const opening = kvdQxOpenInitialConversationOnceV722()
   expect(kvdQxOpenInitialConversationOnceV722()).toBe(opening)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(selectConv).not.toHaveBeenCalled()
+  hidden.mockRestore()
+  document.dispatchEvent(new Event('visibilitychange'))
   await opening
+  vi.useRealTimers()
   expect(selectConv.mock.calls).toEqual([[id, { source: 'push', allowPinnedOpenV829: false }]])
 })

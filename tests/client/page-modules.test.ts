@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { installEmojiCatalog } from '../../site/page/modules/emoji-catalog.ts'
 import { installIdentityDisplay } from '../../site/page/modules/identity-display.ts'
 import { installNativeBack } from '../../site/page/modules/native-back.ts'
-import { $, pageGlobal, publish, setHidden } from '../../src/core/page.ts'
+import { $, pageGlobal } from '../../src/core/page.ts'
 import { displayName } from '../../src/core/names.ts'
 import { chat } from '../../src/core/chat.ts'
 import { sampleState, startPage } from './fixtures.ts'
@@ -41,8 +41,11 @@ test('one press of the Back key closes one layer', () => {
   panel.classList.remove('home-mode')
   $('kvdPelorixBack')!.addEventListener('click', () => panel.classList.add('home-mode'))
   let menuOpen = true
-  publish('kvdQxIsMainHambiOpenV304', () => menuOpen)
-  publish('kvdQxSetMainHambiMenuV304', (open: boolean) => (menuOpen = open))
+  document.addEventListener('keydown', (press) => {
+    if (!menuOpen) return
+    press.preventDefault()
+    menuOpen = false
+  })
   const dialog = document.createElement('dialog')
   panel.append(dialog)
   dialog.showModal()
@@ -55,16 +58,4 @@ test('one press of the Back key closes one layer', () => {
     ['thread_closed', false, false, false],
   ])
   expect(back()).toBe('not_handled')
-})
-
-test('the Back key closes the layer that leaves Escape unanswered, not the conversation below it', () => {
-  installNativeBack()
-  const back = pageGlobal<() => string>('kvdPelorixHandleNativeBack')!
-  $('kvdPelorixPanel')!.classList.remove('home-mode')
-  $('kvdPelorixBack')!.addEventListener('click', () => expect.unreachable())
-  const devices = $('kvdQxLoginDevicesModal')!
-  setHidden(devices, false)
-  $('kvdQxLoginDevicesClose')!.addEventListener('click', () => setHidden(devices, true))
-  expect(back()).toBe('thread_closed')
-  expect(devices.hidden).toBe(true)
 })

@@ -2,6 +2,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { avatarHtml, updateAvatarMenuPreview } from '../../src/core/avatars.ts'
 import { chat } from '../../src/core/chat.ts'
+import { time, when } from '../../src/core/clock.ts'
 import { convTitle, kvdQxSilenceCallEndUnreadV131, typingLabel } from '../../src/core/conversations.ts'
 import {
   isQxChatMediaMsg,
@@ -43,6 +44,10 @@ test('absences read in whole units, rounded down', () => {
   chat.state = sampleState({ server, last_seen: { Réka: server + 30 } })
   expect(lastAvailableShortLabel('Réka')).toBe('most')
   expect(lastAvailableShortLabel('Bence')).toBe('')
+})
+
+test.each([0, undefined, 'x', Infinity])('%o is no time', (value) => {
+  expect(time(value) + when(value)).toBe('')
 })
 
 test('a private conversation tells when the other was there, unless it has ended', () => {

@@ -4,7 +4,12 @@ import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
-import { loadConversationProbeV695, loadPresenceFastVRoot, loadTypingHomeFast } from '../../src/live/probes.ts'
+import {
+  loadConversationProbeV695,
+  loadPresenceFastVRoot,
+  loadTypingFast,
+  loadTypingHomeFast,
+} from '../../src/live/probes.ts'
 import { updateTypingIndicator } from '../../src/live/typing-line.ts'
 import { addMsg } from '../../src/message-view/message-row.ts'
 import { group, message, now, privateWith, sampleState, site, startPage } from './fixtures.ts'
@@ -124,6 +129,22 @@ test('an answer that is late, foreign or broken changes nothing but ends the typ
   expect(header()).toBe('Bence ír…')
 })
 
+test('an end of typing that is told while the site is still being asked is not missed', async () => {
+  open()
+  let answer = (_answer: object): void => {}
+  site.answer('conversation_probe', () => new Promise((resolve) => (answer = resolve as typeof answer)))
+  const asked = loadTypingFast()
+  await loadTypingFast()
+  answer({ ok: true, conversation_id: 3, typing: ['Bence'] })
+  await asked
+  expect(header()).toBe('Bence ír…')
+  site.answer('conversation_probe', { ok: true, conversation_id: 3, typing: [] })
+  await vi.advanceTimersByTimeAsync(1000)
+  await vi.waitFor(() => expect(chat.currentConv!.typing).toEqual([]))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(header()).not.toContain('ír')
+})
+
 async function answerOverview(typing: object): Promise<void> {
   site.answer('typing_overview', { ok: true, typing })
   await vi.advanceTimersByTimeAsync(3800)
@@ -131,13 +152,18 @@ async function answerOverview(typing: object): Promise<void> {
 }
 
 test('the list shows who types, also when a new state has changed the model meanwhile', async () => {
+  site.answer('presence_overview', { ok: false })
   renderHome()
   const quiet = subtitle(1)
   await answerOverview({ 1: ['Bence'], 77: ['Zoé'] })
   expect([subtitle(1), row(1).classList.contains('is-typing'), subtitle(2)]).toEqual(['Bence ír', true, 'Üzenet 200'])
+  site.answer('typing_overview', { ok: true, typing: {} })
   await loadTypingHomeFast()
   expect(site.asked('typing_overview')).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(3800)
+  await vi.waitFor(() => expect(subtitle(1), 'told too soon after the last question').toBe(quiet))
 
+  await answerOverview({ 1: ['Bence'] })
   chat.state = sampleState()
   renderHome()
   await answerOverview([])

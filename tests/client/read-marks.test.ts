@@ -1,13 +1,15 @@
 /** Only what the member really has in front of them counts as read. */
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { loadMessages } from '../../src/conversation/load-messages.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/local-paint.ts'
-import { olderHistory } from '../../src/conversation/older-history.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/older-history.ts'
 import { opening } from '../../src/conversation/opening.ts'
 import { kvdQxCanMarkRead, readActive } from '../../src/conversation/read-active.ts'
 import {
   installReadActivity,
   kvdQxArmReadForConversation,
   kvdQxMarkCachedOpenReadV810,
+  markReadOnLeaving,
 } from '../../src/conversation/read-marks.ts'
 import { verified } from '../../src/conversation/verified-position.ts'
 import { chat, me } from '../../src/core/chat.ts'
@@ -87,6 +89,23 @@ describe('the server is told', () => {
     expect(marks()).toHaveLength(1)
   })
 
+  test('of what came while the window lay behind another, at the next touch', async () => {
+    site.answer('messages', atOnce({ ok: true, messages: some(1, 2), unread: 2 }))
+    chat.currentConv!.unread = 0
+    void loadMessages(false, false)
+    await vi.advanceTimersByTimeAsync(1000)
+    kvdQxArmReadForConversation(1)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(marks().map(({ message_ids }) => message_ids)).toEqual([[1, 2]])
+  })
+
+  test('of what stood there when the member went back to the list, which then shows it', async () => {
+    markReadOnLeaving()
+    Object.assign(chat, { current: 0, currentConv: null })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect([marks().length, chat.state!.conversations[0]!.unread]).toEqual([1, 0])
+  })
+
   test('again when it refused', async () => {
     site.answer('mark_read_fast', atOnce({ ok: false }))
     for (let touch = 0; touch < 2; touch++) {
@@ -127,6 +146,10 @@ describe('a conversation may be marked read', () => {
 
   const outside = () => document.body
   const inside = () => page.log
+  const sheet = () => {
+    document.body.append(build(html`<div id="kvdSheet"></div>`))
+    return document.body.lastElementChild!
+  }
   const button = () => {
     const row = build(html`<button class="kvdPelorixThreadBtn" data-cid="2"><b>Bence</b></button>`)
     page.log.append(row)
@@ -137,6 +160,7 @@ describe('a conversation may be marked read', () => {
     ['a key in it', 'keydown', inside, 1],
     ['a press on another in the list', 'pointerdown', button, 2],
     ['a key elsewhere', 'keydown', outside, 2],
+    ['a press in a sheet over it', 'pointerdown', sheet, 2],
     ['a press elsewhere', 'pointerdown', outside, 0],
     ['leaving the window', 'blur', () => window, 0],
   ])('or no longer after %s', (_what, type, target, active) => {
@@ -174,10 +198,26 @@ describe('the first unread message of a conversation that opened from the device
     await vi.waitFor(() => expect(isInView(first)).toBe(true), 5000)
   })
 
-  test('is left alone when the member reads elsewhere already', async () => {
+  test('is of no interest at the next opening', async () => {
+    await begin(240)
+    Object.assign(olderHistory, { qxOlderMessagesBusy: true })
+    site.answer('mark_read_fast', { ok: true, unread: 0, first_unread_id: 60 })
+    await kvdQxMarkCachedOpenReadV810(1)
+    kvdQxArmReadForConversation(1, 'open_initial')
+    Object.assign(olderHistory, { qxOlderMessagesBusy: false })
+    expect(await kvdQxArchiveHydrateCurrentThreadV741(1)).toBe(0)
+  })
+
+  test.each([
+    ['when the member reads elsewhere already', () => (logScroll.isHeld = true)],
+    [
+      'on iPhones, where the log keeps to its end',
+      () => vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('iPhone'),
+    ],
+  ])('is left alone %s', async (_, happens) => {
     await begin(200)
     site.answer('mark_read_fast', () => {
-      logScroll.isHeld = true
+      happens()
       return { ok: true, unread: 0, first_unread_id: 210 }
     })
     await kvdQxMarkCachedOpenReadV810(1)

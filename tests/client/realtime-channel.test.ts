@@ -1,13 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { publish } from '../../src/core/page.ts'
-import {
-  followRealtime,
-  installRealtime,
-  kvdQxRtOpen,
-  kvdQxRtPoke,
-  KVDPelorixRealtime,
-} from '../../src/core/realtime-channel.ts'
+import { installRealtime, kvdQxRtOpen, kvdQxRtPoke, KVDPelorixRealtime } from '../../src/core/realtime-channel.ts'
+import { followRealtime } from '../../src/core/realtime-socket.ts'
 import { api } from '../../src/core/transport.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 
@@ -151,6 +146,10 @@ test('own changes are announced on the channel that the answer names', async () 
   await api('create_private', { name: 'Réka' })
   expect(newest().kinds()).toEqual(['seen', 'presence', 'state'])
   expect(newest().heard.map((frame) => frame.channel)).toEqual([token('b'), undefined, undefined])
+
+  // Modules of the page take ids from addresses and forms.
+  KVDPelorixRealtime!.poke('message', '2' as unknown as number, { channel: 'broken' })
+  expect(newest().heard.at(-1)).toMatchObject({ cid: 2, channel: token('b') })
 })
 
 test('a socket that died without a word is replaced', () => {

@@ -97,6 +97,14 @@ test('an open conversation stays on screen meanwhile, and catches up', async () 
   expect(loadMessages).toHaveBeenCalled()
 })
 
+test('one lost request for the state is made up for, though the network is fine', async () => {
+  site.answer('state', dead)
+  await loadState()
+  serverIsBack()
+  await vi.advanceTimersByTimeAsync(1.5 * second)
+  expect(page.log.textContent).toContain('Merre vagytok?')
+})
+
 test('a server that keeps silent is asked again, ever more seldom, and never for nobody', async () => {
   site.answer('state', silent)
   void loadState()

@@ -1,6 +1,8 @@
 /** An opened conversation shows what the device has: its rows as they were left, the archive, or the small cache. */
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
+import { kvdQxSyncBubbleColors } from '../../src/appearance/bubble-colours.ts'
+import { kvdQxResidentRestoreThreadV738 } from '../../src/conversation/first-paint.ts'
 import {
   dropResidentThread,
   kvdQxResidentCaptureThreadV738,
@@ -94,6 +96,17 @@ describe('rows that were left', () => {
     expect([kept.msgStore.size, kept.msgStore.has('54'), kept.msgStore.has('55')]).toEqual([96, false, true])
   })
 
+  test('take the colours and pictures that their senders have chosen since', async () => {
+    kvdQxSyncBubbleColors({ Bence: 'teal' })
+    leave(1)
+    kvdQxSyncBubbleColors({ Bence: 'red' })
+    chat.state = { ...chat.state!, profiles: { Bence: { avatar: '/new.png' } } }
+    open(1)
+    kvdQxResidentRestoreThreadV738(1)
+    expect(page.log.querySelector('.kvdPelorixAvatar')?.getAttribute('style')).toContain('/new.png')
+    await vi.waitFor(() => expect(page.log.querySelector('.kvdPelorixMsg')?.getAttribute('style')).toContain('#ef4444'))
+  })
+
   test.each([
     ['the conversation was cleared', () => void kvdQxConversationClearStateV766().observeCutoff(2, 19)],
     ['another member has signed in', () => void (chat.state!.me = 'Bence')],
@@ -152,6 +165,16 @@ describe('the archive', () => {
     chat.state!.conversations[0]!.member_visibility_hidden_by_me = 1
     chat.state!.conversations[0]!.type = 'private'
     expect(await kvdQxRestoreConversationFromArchiveV800(1)).toBe(false)
+  })
+
+  test('says nothing when the server has answered before it', async () => {
+    await kvdQxArchivePutManyV741(1, some(1, 5), { now: true })
+    open(1)
+    const late = kvdQxRestoreConversationFromArchiveV800(1)
+    kvdQxApplyLocalMessageDiffV800(1, [message(5, { body: 'Átírva' })])
+    verified.kvdQxHistoryPositionV1 = position({ lastId: 5 })
+    expect(await late).toBe(false)
+    expect([shown(), page.log.textContent]).toEqual([[5], expect.stringContaining('Átírva')])
   })
 
   test('keeps the order around rows that are there already, and the notice at the end', async () => {

@@ -1,6 +1,7 @@
 /** What a pointer does to a row: the rooms that act on messages are played by the test. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
+import { qxChatGroupMediaMessages } from '../../src/message-view/media-grouping.ts'
 import { addMsg } from '../../src/message-view/message-row.ts'
 import { rowActions } from '../../src/message-view/row-actions.ts'
 import { installRowGestures } from '../../src/message-view/row-gestures.ts'
@@ -43,6 +44,15 @@ test('a finger that stays opens the actions, and its release is no tap', () => {
   vi.advanceTimersByTime(950)
   pill.click()
   expect(reactMsg).toHaveBeenCalledWith(5, 'heart', 1)
+})
+
+test('an album opens its actions from each of its pictures', () => {
+  const picture = { body: '', file_url: '/kep.jpg', file_mime: 'image/jpeg' }
+  const items = [message(5, picture), message(6, picture)]
+  const row = addMsg(qxChatGroupMediaMessages(items)[0]!)
+  pointer(row.querySelector('[data-media-index="1"]')!, 'pointerdown')
+  vi.advanceTimersByTime(520)
+  expect(openOverlay).toHaveBeenCalledWith(row, expect.objectContaining({ id: 5, items }), 50, 60, false)
 })
 
 test.each([

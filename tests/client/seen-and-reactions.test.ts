@@ -1,5 +1,6 @@
 /** Who has seen a message and how members reacted to it. */
 import { beforeEach, expect, test, vi } from 'vitest'
+import { kvdQxSyncQuickReactionBar } from '../../src/actions/reaction-sheet.ts'
 import {
   kvdQxFilterReactionItems,
   kvdQxGetQuickReactions,
@@ -7,14 +8,14 @@ import {
   kvdQxReactionCats,
   kvdQxReactionItems,
   reactionStores,
-} from '../../src/actions/reaction-catalogue.ts'
+} from '../../src/message-view/reaction-catalogue.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Conversation, Message } from '../../src/core/records.ts'
 import { logScroll } from '../../src/message-view/log-scroll.ts'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
-import { kvdQxSyncQuickReactionBar, updateReactionsUnder } from '../../src/message-view/reaction-pills.ts'
+import { updateReactionsUnder } from '../../src/message-view/reaction-pills.ts'
 import { updateSeenUnder } from '../../src/message-view/seen-avatars.ts'
 import { refreshSeenStatusFast } from '../../src/message-view/status-polling.ts'
 import { group, message, now, sampleState, site, startPage } from './fixtures.ts'
@@ -131,6 +132,18 @@ test('an answer for a conversation that is no longer open is dropped, and none c
   await refreshSeenStatusFast(true)
   logScroll.isByMember = false
   expect(asked()).toHaveLength(1)
+})
+
+test('what changes while the site is being asked is not missed', async () => {
+  addMsg(own(1), page.log)
+  site.answer('seen_status', () => {
+    site.answer('seen_status', { ok: true, seen: { 1: [mark('Bence')] } })
+    void refreshSeenStatusFast(true)
+    return { ok: true, seen: {} }
+  })
+  await refreshSeenStatusFast(true)
+  await vi.waitFor(() => expect(readers()).toEqual(['Bence']))
+  expect(asked()).toHaveLength(2)
 })
 
 test('the catalogue has every kind once, and the search finds it by any word', () => {

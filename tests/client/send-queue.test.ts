@@ -19,6 +19,7 @@ import {
 } from '../../src/composer/send-queue.ts'
 import { sendMsg } from '../../src/composer/send-text.ts'
 import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import { expectFailures } from './setup.ts'
 
 const lockBar = vi.fn()
 const loadMessages = vi.fn()
@@ -212,7 +213,7 @@ describe('the stored queue', () => {
     ['a file without its key', { kind: 'media' as const, file_name: 'a.jpg' }, 0],
     ['one given up', { failed: 1 }, 0],
     ['older than a week', { created_at: now() - 7 * 86_400 - 1 }, 0],
-    ['from the future', { created_at: now() + 360 }, 0],
+    ['written before the clock was put right', { created_at: now() + 36_000 }, 1],
   ])('keeps what can be sent: %s', (_name, fields, kept) => {
     expect(load(item(fields))).toBe(kept)
     expect(JSON.parse(localStorage.getItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY)!)).toHaveLength(kept)
@@ -292,6 +293,20 @@ describe('a queued file', () => {
     kvdQxScheduleOfflineFlush(0)
     await vi.waitFor(() => expect(dialog()).toContain('Fájl küldés hiba: '))
     expect([waiting(), rows().length, site.asked('send').length]).toEqual([[], 0, 0])
+  })
+
+  test('that the device cannot read holds up the texts after it for a while only', async () => {
+    expectFailures()
+    const read = vi.spyOn(IDBObjectStore.prototype, 'get').mockImplementation(() => {
+      throw new DOMException('broken', 'UnknownError')
+    })
+    kvdQxOfflineQueueAdd({ kind: 'media', file_key: 'k', file_name: 'a.jpg', client_nonce: 'z' })
+    await send('a')
+    await vi.waitFor(() => {
+      networkIsBack()
+      expect(sentTexts()).toEqual(['a'])
+    })
+    read.mockRestore()
   })
 
   test('is cleaned up only when nothing needs it any more', async () => {

@@ -1,13 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { installIdentityDisplay } from '../../site/page/modules/identity-display.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
+import { friendGate } from '../../src/core/friend-gate.ts'
 import { inHomeMode, page, publish } from '../../src/core/page.ts'
 import { kvdQxNormalizeProfileAvatarsV720 } from '../../src/core/profile-avatars.ts'
 import type { State } from '../../src/core/records.ts'
 import { forgetStateTokens, kvdQxInvalidateStateLoadV708, stateLoad } from '../../src/core/state-refresh.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { loadState } from '../../src/live/state-load.ts'
-import { group, message, privateWith, sampleState, site, startPage } from './fixtures.ts'
+import { addMessages } from '../../src/message-view/message-row.ts'
+import { group, message, now, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { kvdQxSetConversationMuteTransportStateV635 } from '../../src/notify/conversation-mutes.ts'
 import { connectRooms } from './rooms.ts'
 
@@ -103,21 +106,28 @@ test('an answer that is no state never replaces the model', async () => {
   expect(page.log.querySelectorAll('.kvdPelorixThreadBtn')).toHaveLength(2)
 })
 
-test('an answer about the model before is none about the one that replaced it', async () => {
+test.each([
+  ['the tokens were forgotten', forgetStateTokens],
+  ['the network was lost', () => (friendGate.kvdChatFriendAwaitingState = true)],
+])('"unchanged" is no answer when %s meanwhile: the whole state follows at once', async (_, happens) => {
   await load(sampleState())
-  site.answer('state', () => {
-    forgetStateTokens()
+  site.answer('state', ({ query }) => {
+    if (!query.has('state_fingerprint')) return { ...sampleState() }
+    happens()
     return { ok: true, unchanged: 1, state_fingerprint: 'f1' }
   })
   await loadState()
-  await load(sampleState())
+  await vi.waitFor(() => expect(site.asked('state')).toHaveLength(3))
+  await vi.waitFor(() => expect(friendGate.kvdChatFriendAwaitingState).toBe(false))
   expect(site.asked('state')[2]!.query.has('state_fingerprint')).toBe(false)
 })
 
-test('without anything to show, a refusal is told', async () => {
+test('without anything to show, a refusal is told, and no markup of a proxy', async () => {
   startPage('Zoltán, aki még nem járt itt')
   await load({ ok: false, detail: 'karbantartás' })
   expect(page.log.textContent).toBe('QX chat hiba: ismeretlen — karbantartás')
+  await load(new Response('\n<html><h1>502 Bad Gateway</h1></html>', { status: 502 }))
+  expect(page.log.textContent).toBe('QX chat hiba: bad_json')
 })
 
 test('members appear under their current names', async () => {
@@ -141,6 +151,19 @@ test('an open conversation that the states lack stays on screen and is asked for
   expect(chat.current).toBe(9)
 })
 
+test('a group that has ended is left, but not for one state that lacks it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  chat.current = 3
+  await load(sampleState({ conversations: [group(3, ['Bence'])] }))
+  await load(sampleState({ conversations: [] }))
+  expect(chat.current).toBe(3)
+  for (let round = 0; round < 4; round++) {
+    vi.advanceTimersByTime(1300)
+    await vi.waitFor(() => expect(stateLoad.qxStateBusy).toBe(false), { interval: 1 })
+  }
+  expect([chat.current, inHomeMode()]).toEqual([0, true])
+})
+
 test('the open conversation loads what a state says it has missed', async () => {
   const open = group(3, ['Bence'], { message_change_key: 'k1' })
   chat.current = 3
@@ -149,6 +172,32 @@ test('the open conversation loads what a state says it has missed', async () => 
   await load(sampleState({ conversations: [open], name_aliases: { Bence: 'Benedek' } }))
   expect(loadMessages).toHaveBeenCalledExactlyOnceWith(false, true)
   expect(chat.currentConv?.members).toEqual(['Anna', 'Benedek'])
+})
+
+test('names and pictures that have changed are shown where the members are on screen', async () => {
+  installIdentityDisplay()
+  const state = sampleState({ conversations: [group(3, ['Bence', 'Réka'])] })
+  chat.state = state
+  chat.current = 3
+  const seen = [{ name: 'Bence', at: now() }]
+  const quoted = { id: 1, sender: 'Bence', body: 'Szia' }
+  const messages = [
+    message(1),
+    message(2, { sender: 'Réka', reply_to: 1, reply: quoted }),
+    message(3, { sender: 'Anna', seen }),
+  ]
+  for (const each of messages) chat.msgStore.set(String(each.id), each)
+  const rows = addMessages(messages.map((each) => ({ ...each, conversation_id: 3 })))
+  const bubbles = rows.map((row) => row.querySelector('.kvdPelorixBubble'))
+
+  await load({ ...state, display_names: { Bence: 'Benő' }, profiles: { Bence: { avatar: '/új.png' } } })
+  const [first, second, third] = rows
+  expect(first!.querySelector('.kvdPelorixMeta')?.textContent).toBe('Benő')
+  expect(first!.querySelector<HTMLElement>('.kvdPelorixAvatar')?.style.backgroundImage).toContain('.png')
+  expect(second!.querySelector('.kvdPelorixReplyInfo')?.textContent).toBe('↩ Réka válaszolt neki: Benő')
+  expect(third!.querySelector<HTMLElement>('.kvdPelorixSeenAvatar')?.title).toBe('Benő')
+  expect(page.privateNotice?.textContent).toBe('Anna, Benő, Réka')
+  expect(rows.map((row) => row.querySelector('.kvdPelorixBubble'))).toEqual(bubbles)
 })
 
 test('the app learns of mutes once, and of their end', async () => {

@@ -1,6 +1,8 @@
 /** What one conversation's row says. */
 import { beforeEach, expect, test } from 'vitest'
+import '../../src/home/thread-list.css'
 import { chat } from '../../src/core/chat.ts'
+import { page } from '../../src/core/page.ts'
 import type { Conversation, Message } from '../../src/core/records.ts'
 import { build, html } from '../../src/core/text.ts'
 import { groupSplitAvatarHtml } from '../../src/home/group-avatar.ts'
@@ -53,8 +55,13 @@ test('the side tells the unread, else who has seen the own last word; a blocked 
   }
   const side = (fields: Partial<Conversation>) => {
     const row = kvdQxBuildThreadButton(privateWith('Bence', 1, { ...own, ...fields }))
-    const faces = row.querySelectorAll('.kvdPelorixThreadSide .kvdPelorixAvatar').length
-    return [row.querySelector('.kvdPelorixThreadUnread')?.textContent ?? '', faces, row.matches('.has-unread')]
+    page.log.replaceChildren(row)
+    const faces = [...row.querySelectorAll('.kvdPelorixThreadSide .kvdPelorixAvatar')]
+    return [
+      row.querySelector('.kvdPelorixThreadUnread')?.textContent ?? '',
+      faces.filter((face) => face.checkVisibility()).length,
+      row.matches('.has-unread'),
+    ]
   }
   expect(side({})).toEqual(['', 1, false])
   expect(side({ unread: 150 })).toEqual(['99+', 0, true])

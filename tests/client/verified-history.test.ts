@@ -9,19 +9,22 @@ import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/saved-thread.ts'
 import { kvdQxThreadHistoryHintV1 } from '../../src/conversation/verified-history.ts'
 import { forgetHistoryPosition, kvdQxThreadHistoryPositionV1 } from '../../src/conversation/verified-position.ts'
 import { chat } from '../../src/core/chat.ts'
+import { kvdQxNetMark } from '../../src/core/network.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { archiveIsUpToDate } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveSyncConversationV741 } from '../../src/store/archive-sync.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../src/store/history-record.ts'
-import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import { group, loseNetwork, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 /** The site's copy of the conversation, with the rules by which it answers loads. */
 const server = {
   messages: [] as Message[],
   revision: 0,
+  /** Names the messages that this member sees, where not everybody sees the same. */
+  visibility: '',
   /** The revision of the last change that was no new message. */
   changed: 0,
   add(count: number): void {
@@ -66,19 +69,23 @@ const server = {
   },
 }
 
-const version = () => ({ content_change_key: `m:${server.revision}:c:0`, content_visibility_key: 'ab'.repeat(8) })
+const version = () => ({
+  content_change_key: `m:${server.revision}:c:0`,
+  ...(server.visibility && { content_visibility_key: server.visibility }),
+})
 
 beforeEach(() => {
   const me = `Anna ${crypto.randomUUID()}`
   startPage(me)
   connectRooms({ loadMessages })
-  Object.assign(server, { messages: [], revision: 0, changed: 0 })
+  Object.assign(server, { messages: [], revision: 0, changed: 0, visibility: 'ab'.repeat(8) })
+  kvdQxNetMark(true)
   site.answer('messages', server.answer)
   chat.state = sampleState({ me, conversations: [group(1, ['Bence'])] })
 })
 
 /** Opens the conversation as the state has it, from the device and then from the server. */
-async function open(): Promise<void> {
+async function open(unread = 0): Promise<void> {
   await archiveIsUpToDate()
   resetMessageLoad()
   forgetHistoryPosition()
@@ -90,7 +97,7 @@ async function open(): Promise<void> {
   page.log.replaceChildren()
   site.requests = []
   const painted = await kvdQxRestoreConversationFromArchiveV800(1)
-  await kvdQxOpenSavedThreadV1(1, conversation, painted, 0, false)
+  await kvdQxOpenSavedThreadV1(1, conversation, painted, unread, false)
   await settled()
 }
 
@@ -103,6 +110,13 @@ const idsOf = (messages: readonly Message[]) => messages.map(({ id }) => Number(
 const shown = () => [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')].map((row) => Number(row.dataset.mid))
 const kept = async () => idsOf((await kvdQxArchiveReadPageV2(1)).rows)
 const loads = () => site.asked('messages').filter(({ query }) => query.get('content_sync'))
+
+/** Scrolls up until the first message is there. */
+const readToBeginning = () =>
+  vi.waitFor(async () => {
+    await kvdQxArchiveHydrateCurrentThreadV741(1, true)
+    expect(shown()[0]).toBe(1)
+  })
 
 test('a conversation that the device has up to date asks nothing', async () => {
   server.add(30)
@@ -125,6 +139,14 @@ test('after an absence only what is new comes, however much it is', async () => 
   expect(kvdQxThreadHistoryPositionV1(1)).toMatchObject({ lastId: 280, floor: 41 })
 })
 
+test('after a long absence the page with the first unread message comes first', async () => {
+  server.add(30)
+  await open()
+  server.add(900)
+  await open(900)
+  expect(loads().map(({ query }) => query.get('open_anchor'))).toEqual(['1'])
+})
+
 test('what was edited and deleted meanwhile changes on screen and on the device', async () => {
   server.add(40)
   await open()
@@ -135,6 +157,24 @@ test('what was edited and deleted meanwhile changes on screen and on the device'
   expect(shown()).toEqual(idsOf(server.messages))
   expect(page.log.querySelector('[data-mid="10"] .kvdPelorixText')?.textContent).toBe('más')
   expect(await kept()).toEqual(idsOf(server.messages))
+})
+
+test('older rows that come from the device while the server is asked are brought up to date, too', async () => {
+  server.add(200)
+  await open()
+  await readToBeginning()
+  server.change((messages) => messages.map((old) => (old.id === 90 ? { ...old, body: 'más', edited_at: now() } : old)))
+  let older: Promise<number> | undefined
+  site.answer('messages', async (request) => {
+    const answer = server.answer(request)
+    await (older ??= kvdQxArchiveHydrateCurrentThreadV741(1, true))
+    return answer
+  })
+  await open()
+  expect(await older).toBeGreaterThan(0)
+  await vi.waitFor(() => {
+    expect(page.log.querySelector('[data-mid="90"] .kvdPelorixText')?.textContent).toBe('más')
+  })
 })
 
 test('a gap that no page closes is never shown, and fills as the member scrolls up', async () => {
@@ -149,10 +189,7 @@ test('a gap that no page closes is never shown, and fills as the member scrolls 
   expect(shown()).toEqual(idsOf(server.messages).slice(-400))
   await open()
   expect(shown()[0]).toBeGreaterThanOrEqual(first!)
-  await vi.waitFor(async () => {
-    await kvdQxArchiveHydrateCurrentThreadV741(1, true)
-    expect(shown()[0]).toBe(1)
-  }, 25_000)
+  await readToBeginning()
   expect(shown()).toEqual(idsOf(server.messages))
 })
 
@@ -183,6 +220,17 @@ describe('the copy of a conversation', () => {
     expect(await kvdQxArchiveSyncConversationV741(1)).toBe(true)
     expect(plain()).toEqual(['-700'])
     expect((await kept()).at(-1)).toBe(705)
+  })
+
+  test('can be read to its beginning without a network', async () => {
+    server.visibility = ''
+    server.add(200)
+    await open()
+    expect(await kvdQxArchiveSyncConversationV741(1)).toBe(true)
+    await loseNetwork()
+    await open()
+    await readToBeginning()
+    expect(shown()).toEqual(idsOf(server.messages))
   })
 
   test('ends without a trace when the member clears the conversation, or leaves', async () => {

@@ -49,3 +49,43 @@ test('a group begins in the menu, and opens', async () => {
   await reka.openConversation('Balaton')
   await soon(() => reka.reads()).toEqual(['Ki hoz sátrat?'])
 })
+
+test('a group changes from its menu, for those who come and go', async () => {
+  const { api } = await site.signIn('Anna')
+  await api('create_group', { name: 'Kirándulás', members: ['Anna', 'Réka', 'Bence'] })
+  const [anna, bence] = await Promise.all([arrive('Anna', 'desktop'), arrive('Bence')])
+  await anna.row('Kirándulás').click()
+  const choose = async (entry: string, button: string) => {
+    await anna.page.locator('#kvdPelorixMenuBtn').click()
+    await anna.page.getByRole('button', { name: entry }).click()
+    await anna.page.locator('.kvdQxCheck', { hasText: 'Bence' }).click()
+    await anna.page.getByRole('button', { name: button }).click()
+  }
+  await choose('Tag kirakása', 'KIRAKÁS')
+  await anna.page.getByRole('button', { name: 'IGEN' }).click()
+  await soon(() => bence.lists()).not.toContain('Kirándulás')
+  await choose('Új tag felvétele', 'FELVÉTEL')
+  await soon(() => bence.lists()).toContain('Kirándulás')
+  await bence.row('Kirándulás').click()
+  await bence.page.locator('#kvdPelorixMenuBtn').click()
+  await bence.page.getByRole('button', { name: 'Kilépés a csoportból' }).click()
+  await bence.page.getByRole('button', { name: 'IGEN' }).click()
+  await soon(() => bence.lists()).not.toContain('Kirándulás')
+})
+
+test('who hides from somebody is gone for them, and comes back', async () => {
+  const { api } = await site.signIn('Réka')
+  const { conversation_id: id } = await api('create_private', { target: 'Anna' })
+  await api('send', { conversation_id: id, body: 'Szia!' })
+  const [anna, reka] = await Promise.all([arrive('Anna'), arrive('Réka', 'desktop')])
+  const turn = async () => {
+    await anna.page.getByRole('button', { name: 'Menü', exact: true }).click()
+    await anna.page.getByRole('button', { name: 'Ki láthat engem' }).click()
+    await anna.page.getByRole('group', { name: 'Réka' }).getByLabel('Lássa').click()
+    await anna.page.getByRole('button', { name: 'MENTÉS' }).click()
+  }
+  await turn()
+  await soon(() => reka.lists()).not.toContain('Anna')
+  await turn()
+  await soon(() => reka.lists()).toContain('Anna')
+})

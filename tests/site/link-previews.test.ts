@@ -55,10 +55,12 @@ const pages: Record<string, (answer: ServerResponse) => void> = {
 const redirectNetwork = `
   import dns from 'node:dns/promises'
   import net from 'node:net'
-  const hosts = { 'pelda.hu': ['${openAddress}'], 'belso.hu': ['127.0.0.1'], 'kettos.hu': ['10.0.0.1', '::1', '${openAddress}'] }
-  dns.lookup = async (name) => {
-    if (!hosts[name]) throw new Error('ENOTFOUND')
-    return hosts[name].map((address) => ({ address, family: net.isIP(address) }))
+  const hosts = { 'pelda.hu': ['${openAddress}'], 'belso.hu': ['127.0.0.1'], 'kettos.hu': ['10.0.0.1', '${openAddress}'] }
+  dns.Resolver = class {
+    async resolve4(name) {
+      if (!hosts[name]) throw new Error('ENOTFOUND')
+      return hosts[name]
+    }
   }
   const connect = net.connect
   net.connect = (options) => connect(options.host === '${openAddress}' ? { host: '127.0.0.1', port: PORT } : options)`

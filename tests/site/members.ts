@@ -52,6 +52,10 @@ export interface Member {
   sends(): Promise<number>
   /** The row of the message with exactly this text. */
   message(text: string): Locator
+  /** Opens the menu of that message: with a held finger on a phone, with the right button on a desktop. */
+  openMenuOf(text: string): Promise<void>
+  /** The same for a conversation of the list. */
+  openMenuOfRow(title: string): Promise<void>
   /** Whether that message can be seen without scrolling. */
   isOnScreen(text: string): Promise<boolean>
   goOffline(): Promise<void>
@@ -70,7 +74,9 @@ let present: { member: Member; leave(): Promise<void> }[] = []
 export function openSite(options: SiteOptions = {}): void {
   beforeAll(async () => {
     site = await startSite(options)
-    browser = await chromium.launch({ executablePath: findChromium() })
+    // Everybody has a microphone, and has allowed it.
+    const args = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
+    browser = await chromium.launch({ executablePath: findChromium(), args })
   })
   afterEach(async ({ task }) => {
     const guests = present
@@ -149,6 +155,15 @@ function atPage(
   page.on('console', (entry) => swallowed.test(entry.text()) && failures.seen.push(entry.text()))
 
   const messageBox = page.locator('#kvdPelorixIn')
+  async function openMenu(place: Locator, menu: string): Promise<void> {
+    if (!isPhone) return place.click({ button: 'right' })
+    const { x, y, width, height } = (await place.boundingBox())!
+    const touch = await context.newCDPSession(page)
+    const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+    await page.locator(menu).waitFor()
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  }
   const member: Member = {
     name,
     page,
@@ -188,6 +203,8 @@ function atPage(
     },
     reads: () => page.locator('.kvdPelorixMsg .kvdPelorixText').allInnerTexts(),
     message: (text) => page.locator('.kvdPelorixMsg').filter({ has: page.getByText(text, { exact: true }) }),
+    openMenuOf: (text) => openMenu(member.message(text).locator('.kvdPelorixBubble'), '#kvdPelorixMsgOverlay'),
+    openMenuOfRow: (title) => openMenu(member.row(title), '#kvdQxThreadMenuOverlay'),
     isOnScreen: (text) =>
       member.message(text).evaluateAll(([row]) => {
         if (!row) return false

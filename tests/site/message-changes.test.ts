@@ -83,6 +83,15 @@ test('taking back leaves a marker, and then nothing; only the author can do it',
   expect(await seenBy(anna, answer)).toMatchObject({ body: 'Mit?' })
 })
 
+test('pictures of an album go without markers, and so does what the list of sent ones deletes', async () => {
+  const [picture, link] = [await write('Kép az albumból'), await write('https://pelda.hu/')]
+  const erase = (from: SignedIn) => from.api('delete_message', { message_id: picture, marker_delete: 0, erase: 1 })
+  expect(await erase(bence)).toEqual({ ok: false, err: 'forbidden' })
+  for (const _ of ['once', 'and again']) expect(await erase(anna)).toMatchObject({ ok: true })
+  await anna.api('conversation_media_delete_own', { conversation_id: cid, message_id: link })
+  expect([await seenBy(bence, picture), await seenBy(bence, link)]).toEqual([undefined, undefined])
+})
+
 test('deleted for oneself means gone from all that is ones own, and only there', async () => {
   await anna.api('mark_read_fast', { conversation_id: cid, consume_all: 1 })
   const before = await write('Marad')

@@ -17,6 +17,12 @@ test('the root leads to the chat, query and all, and tells the release itself', 
   expect(await release.text()).toMatch(/^chat-web-[0-9a-f]{12}$/)
 })
 
+test('an address names only parts that the app has', async () => {
+  for (const part of ['constructor', '__proto__', 'valueOf']) {
+    expect(await (await ask(`/chat/?pwa=${part}`)).text(), part).toContain('kvdQxLoginCard')
+  }
+})
+
 test('files are found from the root and from the page, and nothing beside them', async () => {
   for (const path of ['/assets/sign/logo.svg', '/chat/assets/sign/logo.svg', '/favicon.ico', '/chat/?pwa=icon192']) {
     expect((await ask(path)).status, path).toBe(200)

@@ -42,6 +42,17 @@ test('typing is told when it changes, and ends by itself', async () => {
   expect(socket.events.filter(({ kind }) => kind.startsWith('typing'))).toHaveLength(2)
 })
 
+test('whoever has sent the message no longer types', async () => {
+  const id = await group('Gyors')
+  const socket = await anna.socket()
+  await bence.api('typing', { conversation_id: id, typing: 1 })
+  await socket.next('typing_on')
+  await bence.api('send', { conversation_id: id, body: 'Kész.', client_nonce: 'quick' })
+  await socket.next('typing_off')
+  await socket.next('message')
+  expect((await anna.api('typing_overview')).typing).toEqual({})
+})
+
 test('hints go to those in the conversation who subscribed, by its token alone', async () => {
   const id = await group('Jelzések')
   const other = await group('Másik')

@@ -59,6 +59,19 @@ test('a conversation that the device has nothing of fills up once there is a net
   await soon(() => anna.isOnScreen('40. üzenet')).toBe(true)
 })
 
+test('a page that starts anew in a conversation begins with what was missed', async () => {
+  const cid = await newGroup(bence, 'Folytatás', ...numbered(1, 40))
+  const anna = await arrive('Anna')
+  await anna.openConversation('Folytatás')
+  await anna.message('40. üzenet').waitFor()
+  await soon(async () => (await bence.api('messages', { conversation_id: cid })).messages.at(-1).seen.length).toBe(1)
+  await anna.page.goto('about:blank')
+  await send(bence, cid, ...numbered(41, 90))
+  await anna.visit()
+  await anna.message('90. üzenet').waitFor()
+  await soon(() => anna.isOnScreen('41. üzenet')).toBe(true)
+})
+
 test('after two hundred missed messages the conversation has no hole', async () => {
   const cid = await newGroup(bence, 'Nyaralás', ...numbered(1, 30))
   const reka = await arrive('Réka', 'desktop')

@@ -63,6 +63,12 @@ test('what another site makes a browser post does nothing', async () => {
   expect(login.headers.getSetCookie()).toEqual([])
 })
 
+test('a link that describes a device sends no pushes there', async () => {
+  await anna.fetch(`/chat/?api=state&device_id=dev:mallory&device_label=Mallory&native_fcm_token=${'m'.repeat(60)}`)
+  const { devices } = await anna.api('my_login_devices')
+  expect(devices.map(({ label }: { label: string }) => label)).not.toContain('Mallory')
+})
+
 test('a conversation of others is closed in every way', async () => {
   const { conversation_id } = await anna.api('create_group', { name: 'Titkos', members: ['Réka', 'Zsófi'] })
   const asked = [

@@ -237,6 +237,7 @@ function buildFolder(): Promise<string> {
     for (const name of ['portraits', 'pictures'])
       cpSync(`art/${name}`, `${unfinished}/demo/${name}`, { recursive: true })
     cpSync('art/sign', `${unfinished}/assets/sign`, { recursive: true })
+    cpSync('art/themes', `${unfinished}/themes`, { recursive: true })
     writeFileSync(join(unfinished, 'server.mjs'), server)
     try {
       renameSync(unfinished, folder)

@@ -112,16 +112,18 @@ test('a push shows unless the conversation is muted or on screen, and is gone on
     { conversation_id: 6, title: 'első' },
     { conversation_id: 6, title: 'második' },
     { kind: 'call', conversation_id: 6, title: 'hívás', call: { call_id: 3 } },
+    { kind: 'reminder', tag: 'reminder-1', title: 'emlékeztető' },
+    { kind: 'sos', tag: 'sos-1', title: 'riasztás' },
     { conversation_id: 5, title: 'némítva' },
   ]
   const heard = await hearOfPushes(pushes.length)
   for (const payload of pushes) await push(payload)
   // Asked while one is about to show, the browser forgets that one: so ask once all are through.
   await heard()
-  expect(await shown()).toEqual(['6 hívás', '6 második'])
+  expect(await shown()).toEqual(['0 emlékeztető', '0 riasztás', '6 hívás', '6 második'])
 
   await tellWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', conversation_id: 6, conv_id: 6, chat_id: 6 })
-  await expect.poll(shown, { timeout: 15_000 }).toEqual(['6 hívás'])
+  await expect.poll(shown, { timeout: 15_000 }).toEqual(['0 emlékeztető', '0 riasztás', '6 hívás'])
 })
 
 /** Answers a wait for the moment when the page has heard of so many pushes. */

@@ -57,6 +57,13 @@ test('guessing pauses the one who guesses and nobody else', async () => {
   expect((await login('Anna', 'titok', '10.0.0.66')).status).toBe(303)
 })
 
+test('guessing from ever new addresses of one connection is paused too', async () => {
+  const from = (i: number) => (i % 2 ? `2001:db8:0:7:${i}::1` : `2001:db8::7:0:0:${i}:1`)
+  const tries = await Promise.all(Array.from({ length: 14 }, (_, i) => login('Bence', `talán${i}`, from(i))))
+  expect(tries.filter(({ status }) => status === 429)).toHaveLength(4)
+  expect((await login('Bence', 'titok', '2001:db8:0:8::1')).status).toBe(303)
+})
+
 test('the login page wins over a valid session, which lives on', async () => {
   const anna = await site.signIn('Anna')
   for (const mark of ['force_login=1&session_expired=1', 'logout=1', 'profile_deleted=1']) {

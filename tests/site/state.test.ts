@@ -72,6 +72,13 @@ test('a private conversation is one for each pair and is listed once it has a me
   })
   expect(row.last.conversation_id).toBe(made.conversation_id)
   expect(await anna.api('create_private', { target: 'Senki' })).toMatchObject({ ok: false, err: 'not_found' })
+
+  // What was taken back has left a marker, which both still see.
+  await reka.api('delete_message', { message_id: row.last.id })
+  const emptied = rowOf(await anna.api('state'), made.conversation_id)
+  expect([emptied?.unread, emptied?.last]).toEqual([0, undefined])
+  await anna.api('clear_conversation_for_me', { conversation_id: made.conversation_id })
+  expect(rowOf(await anna.api('state'), made.conversation_id)).toBeUndefined()
 })
 
 test('state, probe and messages tell the same version', async () => {
@@ -135,6 +142,14 @@ test('own settings come back in the state', async () => {
   expect(Object.keys({ ...seen.online, ...seen.last_seen })).not.toContain('Anna')
   expect(await anna.api('toggle_availability')).toMatchObject({ visible: 1 })
   expect((await bence.api('presence_overview')).online).toHaveProperty('Anna')
+})
+
+test("everybody sees a member's new colour", async () => {
+  const color = 'hex_ff8a00'
+  const answer = await anna.api('set_bubble_color', { color })
+  expect(answer).toMatchObject({ ok: true, color, bubble_colors: { Anna: color } })
+  expect(await anna.api('set_bubble_color', { color: 'red;}' })).toMatchObject({ ok: false, err: 'bad_request' })
+  expect((await bence.api('state')).bubble_colors).toEqual(answer.bubble_colors)
 })
 
 test('a name that every object knows is a name like others', async () => {

@@ -109,6 +109,86 @@ test('texts that wait when the session ends go out after the next login', async 
   await soon(() => stored(cid)).toEqual(['Sziasztok!', 'egy', 'kettő', 'három'])
 })
 
+test("a message's menu stands still over it, and a reaction reaches the others", async () => {
+  await newGroup(annasOther, 'Eredmény', 'Sziasztok!', 'Nyertünk!')
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
+  await openBoth('Eredmény', anna, bence)
+  const reactions = ({ page }: Member) =>
+    page.locator('.kvdPelorixMsg', { hasText: 'Nyertünk!' }).locator('[data-react-pill]').allTextContents()
+
+  await anna.types('Gratul')
+  await anna.openMenuOf('Nyertünk!')
+  const place = await anna.message('Nyertünk!').boundingBox()
+  await bence.write('Mennyire?')
+  await soon(() => bence.sends()).toBe(0)
+  expect(await anna.message('Nyertünk!').boundingBox()).toEqual(place)
+  await anna.page.getByRole('button', { name: 'Szív' }).tap()
+  await soon(() => reactions(bence)).toEqual(['❤️'])
+  await anna.message('Mennyire?').waitFor()
+
+  await bence.openMenuOf('Nyertünk!')
+  await bence.page.getByRole('button', { name: 'További reakciók' }).click()
+  await bence.page.keyboard.type('kupa')
+  await bence.page.keyboard.press('ArrowDown')
+  await bence.page.keyboard.press('Enter')
+  await soon(() => reactions(anna)).toEqual(['❤️', '🏆'])
+  await anna.page.keyboard.type('álok!')
+  expect(await anna.composerText()).toBe('Gratulálok!')
+})
+
+test('what was being written waits behind an edit, which reaches the others, and answers what it should', async () => {
+  await newGroup(annasOther, 'Kirándulás', 'Sziasztok!', 'Tízkro indulunk')
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
+  await openBoth('Kirándulás', anna, bence)
+  const choose = async (member: Member, text: string, entry: string) => {
+    await member.openMenuOf(text)
+    await member.page.getByRole('button', { name: entry, exact: true }).click()
+  }
+  await choose(anna, 'Sziasztok!', 'Válasz')
+  await anna.types('Szendvicset is')
+  await choose(anna, 'Tízkro indulunk', 'Szerkesztés')
+  await anna.page.keyboard.press('ControlOrMeta+A')
+  await anna.page.keyboard.insertText('Tízkor indulunk')
+  await anna.page.getByRole('button', { name: 'Módosítás mentése' }).tap()
+  await bence.message('Tízkor indulunk').waitFor()
+
+  await soon(() => anna.composerText()).toBe('Szendvicset is')
+  await anna.page.getByRole('button', { name: 'Küldés', exact: true }).tap()
+  await soon(() => bence.message('Szendvicset is').innerText()).toMatch(/Anna válaszolt neki: Anna\s+Sziasztok!/)
+
+  await anna.types('Mikor érünk')
+  await choose(anna, 'Szendvicset is', 'Szerkesztés')
+  await anna.leaveConversation()
+  await anna.openConversation('Kirándulás')
+  expect(await anna.composerText()).toBe('Mikor érünk')
+
+  await bence.types('Hozok')
+  await choose(bence, 'Szendvicset is', 'Válasz')
+  await bence.leaveConversation()
+  await bence.openConversation('Kirándulás')
+  await bence.write(' kávét')
+  await anna.message('Hozok kávét').waitFor()
+  expect(await anna.message('Hozok kávét').innerText()).not.toContain('válaszolt')
+})
+
+test('a text is taken back in front of everyone, and each removes the marker for themselves', async () => {
+  const cid = await newGroup(annasOther, 'Titok', 'Sziasztok!', 'Ezt nem ide!', 'Mindegy.')
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
+  await openBoth('Titok', anna, bence)
+  await anna.openMenuOf('Ezt nem ide!')
+  await anna.page.getByRole('button', { name: 'Törlés' }).tap()
+  await anna.page.getByRole('button', { name: 'Visszavonás mindenkinél' }).tap()
+  const withMarker = ['Sziasztok!', 'Visszavont egy üzenetet', 'Mindegy.']
+  expect(await anna.reads()).toEqual(withMarker)
+  await soon(() => bence.reads()).toEqual(withMarker)
+  await bence.openMenuOf('Visszavont egy üzenetet')
+  await bence.page.getByRole('button', { name: 'ELTÁVOLÍTÁS' }).click()
+  expect(await bence.reads()).toEqual(['Sziasztok!', 'Mindegy.'])
+  await send(annasOther, cid, 'Hol tartottunk?')
+  await soon(() => bence.reads()).toEqual(['Sziasztok!', 'Mindegy.', 'Hol tartottunk?'])
+  await soon(() => anna.reads()).toEqual([...withMarker, 'Hol tartottunk?'])
+})
+
 test('whatever is written shows as harmless text', async () => {
   await newGroup(annasOther, 'Csínyek', 'Sziasztok!')
   const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence')])

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startSite, until, type Answer, type SignedIn, type TestSite } from './server.ts'
@@ -19,10 +19,11 @@ afterAll(() => site.stop())
 
 const bytes = (text: string) => Buffer.from(text, 'latin1')
 
-function upload(content: Buffer, name: string, type = '', fields: Answer = {}): Promise<Answer> {
+function upload(content: Buffer, name: string, type = '', fields: Answer = {}, still?: Buffer): Promise<Answer> {
   const form = new FormData()
   for (const [key, value] of Object.entries({ conversation_id: cid, ...fields })) form.set(key, String(value))
   form.set('file', new File([new Uint8Array(content)], name, { type }))
+  if (still) form.set('still', new File([new Uint8Array(still)], 'still.jpg'))
   return anna.api('send', form)
 }
 const stored = () => readdirSync(join(site.dataFolder, 'uploads'))
@@ -79,6 +80,32 @@ test('a voice message keeps its length and plays from anywhere', async () => {
   const part = await bence.fetch(message.file_url, { headers: { Range: 'bytes=4-6' } })
   expect([part.status, part.headers.get('content-range')]).toEqual([206, `bytes 4-6/${film.length}`])
   expect(await part.text()).toBe(' we')
+})
+
+test("a film's still is for those who see the film, and goes with it", async () => {
+  const still = bytes('\xff\xd8\xff\xe0')
+  const withStill = (content: Buffer) => upload(film, 'film.webm', 'video/webm', {}, content)
+  const { message } = await withStill(still)
+  const address = `${message.file_url.replace('uploads', 'video_thumbs')}.jpg`
+  const answer = await bence.fetch(address)
+  expect([answer.headers.get('content-type'), Buffer.from(await answer.arrayBuffer())]).toEqual(['image/jpeg', still])
+  expect((await reka.fetch(address)).status).toBe(403)
+  await anna.api('delete_message', { message_id: message.id, marker_delete: 0 })
+  await until(() => readdirSync(join(site.dataFolder, 'video_thumbs')).length === 0)
+
+  const plain = await withStill(bytes('<svg onload="alert(1)"/>'))
+  expect((await bence.fetch(`${plain.message.file_url.replace('uploads', 'video_thumbs')}.jpg`)).status).toBe(404)
+})
+
+test('a file that cannot be removed keeps nobody from the site', async () => {
+  const { message } = await upload(film, 'film.webm')
+  const path = join(site.dataFolder, 'uploads', message.file_url.split('/').at(-1))
+  rmSync(path)
+  mkdirSync(path)
+  expect(await anna.api('delete_message', { message_id: message.id })).toMatchObject({ ok: true })
+  await until(() => site.output().includes('files'))
+  expect(await anna.api('state')).toMatchObject({ ok: true })
+  rmSync(path, { recursive: true })
 })
 
 test('a file is for those who have its message', async () => {

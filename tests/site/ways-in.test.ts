@@ -76,11 +76,17 @@ test('the sender sees how far a message has come', async () => {
   await soon(() => anna.message('Megkaptad?').innerText()).toContain('Elküldve')
   const other = await arrive('Bence', 'desktop')
   await soon(() => anna.message('Megkaptad?').innerText()).toContain('Kézbesítve')
+  await anna.leaveConversation()
   await other.openConversation('Nyugta')
+  const readers = () => anna.page.evaluate('state.conversations.find(({ name }) => name === "Nyugta").seen.length')
+  await soon(readers).toBe(1)
+  await anna.openConversation('Nyugta')
   await soon(() => anna.message('Megkaptad?').innerText()).toContain('Olvasott')
+  await anna.write('És most?')
+  await soon(() => anna.message('És most?').innerText()).toContain('Olvasott')
   await anna.goOffline()
   await anna.page.reload()
-  await soon(() => anna.message('Megkaptad?').innerText()).toContain('Olvasott')
+  await soon(() => anna.message('És most?').innerText()).toContain('Olvasott')
 })
 
 test('an address, a notification, back and forward end where they should', async () => {
@@ -92,6 +98,7 @@ test('an address, a notification, back and forward end where they should', async
   await tab.visit(`#c=${ids[0]}`)
   await soon(() => place(tab)).toBe('Első')
   await tab.message('Ez itt: Első').waitFor()
+  await tab.page.click('#kvdPelorixHeaderMenuBtn')
 
   // What the worker tells the page when its notification has been tapped.
   const [, , last] = ids
@@ -101,6 +108,8 @@ test('an address, a notification, back and forward end where they should', async
   }, last)
   await tab.message('Ez itt: Harmadik').waitFor()
   expect(await place(tab)).toBe('Harmadik')
+  // The menu of the conversation before would now work on this one.
+  expect(await tab.page.locator('#kvdQxHeaderThreadMenu').isVisible()).toBe(false)
 
   // From a conversation back leads to the list, and from there nowhere else.
   for (const [at, title] of titles.entries()) {

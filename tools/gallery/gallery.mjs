@@ -22,13 +22,7 @@ const bundled = async (options) => {
   return outputFiles[0].text
 }
 
-/** The gallery shows every control, those without an answer too. */
-const showAll = {
-  name: 'show-all',
-  setup: (build) => build.onLoad({ filter: /unanswered\.css$/ }, () => ({ contents: '', loader: 'css' })),
-}
-
-const sheet = (entry) => bundled({ entryPoints: [entry], loader: { '.svg': 'dataurl' }, plugins: [showAll] })
+const sheet = (entry) => bundled({ entryPoints: [entry], loader: { '.svg': 'dataurl' } })
 
 const [app, login, script] = await Promise.all([
   sheet('src/styles.css'),

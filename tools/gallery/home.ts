@@ -273,10 +273,9 @@ const threadEntries: [string, string, string?][] = [
   [trash, 'Beszélgetés törlése', 'is-danger'],
 ]
 
-export const threadMenu = html`<div id="kvdQxThreadMenuOverlay" class="open">
+export const threadMenu = html`<div id="kvdQxThreadMenuOverlay">
   <div class="kvdQxThreadMenuShade"></div>
   <div class="kvdQxThreadMenuSheet" role="menu">
-    <div class="kvdQxThreadMenuHandle"></div>
     ${threadEntries.map(
       ([drawing, label, danger]) =>
         html`<button type="button" class="kvdQxThreadMenuItem ${danger}" role="menuitem">

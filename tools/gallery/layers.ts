@@ -47,7 +47,7 @@ export const dialog = (kind: 'alert' | 'confirm' | 'prompt', words: string): Mar
       </div>
       <div class="kvdPelorixDialogBody">${words}</div>
       <div class="kvdPelorixDialogInputWrap" ${kind !== 'prompt' && 'hidden'}>
-        <input class="kvdPelorixDialogInput" value="Balatoni hétvége" />
+        <input class="kvdPelorixDialogInput field" value="Balatoni hétvége" />
       </div>
       <div class="kvdPelorixDialogActions">
         <button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogCancel" ${kind === 'alert' && 'hidden'}>
@@ -62,9 +62,7 @@ export const dialog = (kind: 'alert' | 'confirm' | 'prompt', words: string): Mar
 const emoji =
   '😀😃😄😁😆😅😂🤣🥲😊😇🙂🙃😉😌😍🥰😘😗😙😚😋😛😝😜🤪🤨🧐🤓😎🥸🤩🥳😏😒😞😔😟😕🙁😣😖😫😩🥺😢😭😤😠😡🤬🤯😳🥵'
 
-export const emojiPanel = html`<div class="kvdQxEmojiSearchWrap">
-    <span aria-hidden="true">⌕</span><input type="search" class="kvdQxEmojiSearch" placeholder="Hangulatjel keresése" />
-  </div>
+export const emojiPanel = html`<input type="search" class="searchField" placeholder="Hangulatjel keresése" />
   <div class="kvdQxEmojiTitle">Hangulatjelek</div>
   <div class="kvdQxEmojiGrid">
     ${[...emoji].map((one) => html`<button type="button" class="kvdQxEmojiPick">${one}</button>`)}

@@ -121,10 +121,7 @@ export function album(count: number): Markup {
 }
 
 export const voice = (playing: boolean, error = ''): Markup =>
-  html`<div
-    class="kvdPelorixVoiceMsg ${playing && 'is-playing'}"
-    style="--kvd-audio-progress:${playing ? '38%' : '0%'}"
-  >
+  html`<div class="kvdPelorixVoiceMsg" style="--kvd-audio-progress:${playing ? '38%' : '0%'}">
     <button type="button" class="kvdPelorixVoiceMsgPlay" aria-label="Lejátszás">
       <span class="kvdBtnIcon" aria-hidden="true">${icon(playing ? pause : play)}</span>
     </button>

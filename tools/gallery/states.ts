@@ -2,12 +2,12 @@
  * Every state of the page, as what the client does to the page that the site delivers. A state is a function that runs
  * in the browser on the fresh page: it fills the log and sets the marks that the client would set.
  */
-import settings from '../../art/icons/settings.svg'
 import { chatBody } from '../../site/page/shell.ts'
 import { loginPage } from '../../site/page/login.ts'
 import { $, findElements, page, setHidden } from '../../src/core/page.ts'
-import { icon } from '../../src/core/icons.ts'
 import { build, fill, html, type Markup } from '../../src/core/text.ts'
+import { placeMenu } from '../../src/home/menu-panel.ts'
+import { markGroups } from '../../src/home/menu-scope.ts'
 import { everyState, inGroup, links, media, withReka } from './conversations.ts'
 import {
   chatList,
@@ -110,11 +110,10 @@ function menu(hidden: RegExp): HTMLElement {
     element.dataset.kvdMenuHidden = shown ? '0' : '1'
     element.setAttribute('aria-hidden', String(!shown))
   }
-  for (const id of ['kvdPelorixAvailabilityBtn', 'kvdPelorixQuickGiftEnabledBtn']) $(id)?.classList.add('is-on')
-  $('kvdPelorixIncomingCallsBtn')?.classList.add('is-off')
+  $('kvdPelorixAvailabilityBtn')?.setAttribute('aria-checked', 'true')
   panel.querySelector('[data-pelorix-font="2"]')?.classList.add('active')
   for (const tools of panel.querySelectorAll<HTMLElement>('.kvdPelorixFontTools')) tools.style.display = 'grid'
-  page.profileOpenBtn!.prepend(build(html`<span class="kvdQxSettingsIcon">${icon(settings)}</span>`))
+  markGroups(panel)
   panel.setAttribute('aria-hidden', 'false')
   return panel
 }
@@ -139,10 +138,8 @@ function menuPage(): void {
 function floatingMenu(): void {
   const panel = menu(new RegExp(`${never}|${onlyAtHome}|AddGroup|RemoveGroup|LeaveGroup|DeleteGroup`))
   panel.classList.add('kvdPelorixMenuPanelDetachedV254')
-  const right = innerWidth - $('kvdPelorixMenuBtn')!.getBoundingClientRect().right
-  const width = innerWidth > 760 ? `width:320px;right:${right}px` : 'left:12px;right:12px'
-  panel.style.cssText = `display:grid!important;position:fixed;z-index:2147483647;top:62px;max-height:80vh;overflow:auto;${width}`
   document.body.append(panel)
+  placeMenu()
 }
 
 function openHeaderMenu(): void {
@@ -162,13 +159,12 @@ function overlay(part?: string): void {
   setHidden(layer, false)
   layer.classList.toggle('kvdMsgTouchContext', touch)
   const centre = Math.max(16, Math.min(innerWidth - 250, bubble.left + bubble.width / 2))
-  const react = touch ? bubble.top - 60 : Math.min(innerHeight - 168, bubble.bottom + 8)
+  const react = touch ? bubble.top - 6 : Math.min(innerHeight - 168, bubble.bottom + 8)
   const action = touch ? bubble.bottom + 8 : Math.min(innerHeight - 104, react + 60)
-  layer.style.cssText = `--kvd-ctx-menu-x:${centre}px;--kvd-msg-menu-x:${centre}px;--kvd-ctx-react-y:${react}px;--kvd-ctx-action-y:${action}px;--kvd-msg-menu-y:${action}px`
+  layer.style.cssText = `--kvd-ctx-menu-x:${centre}px;--kvd-ctx-react-y:${react}px;--kvd-ctx-action-y:${action}px;--kvd-ctx-lit-top:${bubble.top}px;--kvd-ctx-lit-bottom:${bubble.bottom}px`
   const picks = [...layer.querySelectorAll('.kvdPelorixMsgReactPick')]
   picks.forEach((pick, i) => (pick.textContent = ['❤️', '😆', '😮', '😢', '😡', '👍'][i]!))
   picks[0]!.setAttribute('aria-pressed', 'true')
-  $('kvdPelorixMsgReactBar')!.style.top = touch ? `${bubble.top - 6}px` : ''
   layer.querySelector<HTMLElement>('[data-overlay-action="edit"]')!.style.display = 'none'
   if (!part) return
   for (const id of ['kvdPelorixMsgReactBar', 'kvdPelorixMsgActionSheet']) setHidden($(id), true)
@@ -197,9 +193,7 @@ function deleteQuestion(): void {
 
 function openEmoji(): void {
   const panel = $('kvdPelorixSmiles')!
-  const foot = panel.parentElement!.getBoundingClientRect()
-  panel.style.cssText = `--kvd-emoji-panel-left:12px;--kvd-emoji-panel-width:${foot.width - 24}px`
-  panel.className = 'open kvdQxEmojiForceOpen'
+  panel.className = 'open'
   fill(panel, emojiPanel)
   $('kvdPelorixSmile')!.setAttribute('aria-expanded', 'true')
 }

@@ -1,22 +1,10 @@
 /** The emoji of the composer's panel, in the order in which it shows them. */
+import type { EmojiCategory } from '../../../src/composer/emoji-panel.ts'
 import { publish } from '../../../src/core/page.ts'
 
-interface EmojiCategory {
-  id: string
-  title: string
-  /** The sign on the category's tab. */
-  icon: string
-  items: string[]
-}
-
 export function installEmojiCatalog(): void {
-  publish('kvdChatComposerEmojiCatalog', (): EmojiCategory[] => categories.map(readCategory))
+  publish('kvdChatComposerEmojiCatalog', () => emojiCategories)
 }
-
-const readCategory = ({ emoji, ...category }: (typeof categories)[number]): EmojiCategory => ({
-  ...category,
-  items: emoji.trim().split(/\s+/),
-})
 
 const categories = [
   {
@@ -104,3 +92,8 @@ const categories = [
       ♈ ♉ ♊ ♋ ♌ ♍ ♎ ♏ ♐ ♑ ♒ ♓ 🏁 🚩 🏴 🏳️ 🏳️‍🌈 🏴‍☠️`,
   },
 ]
+
+export const emojiCategories: EmojiCategory[] = categories.map(({ emoji, ...category }) => ({
+  ...category,
+  items: emoji.trim().split(/\s+/),
+}))

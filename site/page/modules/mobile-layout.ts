@@ -3,6 +3,7 @@
  * was and only show less of it; this controller measures the visible box and hands it to the style sheet, so that the
  * composer stands above the keyboard. On a desktop it writes nothing.
  */
+import { kvdQxIsMobileSendLike } from '../../../src/core/device-platform.ts'
 import { $, pageGlobal, publish } from '../../../src/core/page.ts'
 import { inAndroidApp } from './device.ts'
 
@@ -31,14 +32,11 @@ export function installMobileLayout(): void {
   fit(measure())
 }
 
-/** The same widths and pointers as in the style sheet. */
-const onPhone = (): boolean => matchMedia('(max-width: 900px), (pointer: coarse)').matches
-
 function snapshot() {
   const { top, height, keyboardOpen } = measure()
   return {
     keyboardOpen,
-    focused: onPhone() && Boolean($('kvdPelorixIn')?.contains(document.activeElement)),
+    focused: kvdQxIsMobileSendLike() && Boolean($('kvdPelorixIn')?.contains(document.activeElement)),
     native: inAndroidApp(),
     viewportHeight: height,
     viewportOffsetTop: top,
@@ -53,7 +51,8 @@ function measure(): Box {
   return {
     top: Math.max(0, Math.round(view?.offsetTop ?? 0)),
     height,
-    keyboardOpen: onPhone() && (appSaysKeyboardOpen() ?? window.innerHeight - height > leastKeyboardHeight),
+    keyboardOpen:
+      kvdQxIsMobileSendLike() && (appSaysKeyboardOpen() ?? window.innerHeight - height > leastKeyboardHeight),
   }
 }
 
@@ -64,7 +63,7 @@ const appSaysKeyboardOpen = (): boolean | undefined =>
 /** Writes the visible box for the style sheet. It runs after every paint of the list: what is unchanged costs nothing. */
 function fit(next: Box): void {
   const root = document.documentElement
-  const phone = onPhone()
+  const phone = kvdQxIsMobileSendLike()
   if (same(next, box) && root.classList.contains(phoneMark) === phone) return
   box = next
   root.classList.toggle(phoneMark, phone)
@@ -86,7 +85,6 @@ const variables = ({ top, height, keyboardOpen }: Box): Record<string, string> =
   '--kvd-v780-system-bottom': keyboardOpen ? '0px' : 'env(safe-area-inset-bottom, 0px)',
   '--kvd-menu-top': `calc(${top}px + var(--kvd-v780-system-top))`,
   '--kvd-menu-end': `calc(${top + height}px - var(--kvd-v780-system-bottom))`,
-  '--kvd-menu-height': 'calc(var(--kvd-menu-end) - var(--kvd-menu-top))',
 })
 
 /** A log that shrinks keeps its upper edge: whoever read the last message would lose it behind the keyboard. */

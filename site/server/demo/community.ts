@@ -6,7 +6,9 @@ import { forEver } from '../conversation-access.ts'
 import { openGroup, openPrivate } from '../conversation-lifecycle.ts'
 import type { Database } from '../database.ts'
 import { befriend, createMember } from '../members.ts'
+import { admitToNotices, openNoticeRoom } from '../notice-room.ts'
 import { hashPassword } from '../passwords.ts'
+import { openSiteAccount } from '../site-accounts.ts'
 import { storeMessage, type MessageDraft } from '../store-message.ts'
 import type { Site } from '../subject.ts'
 import { readScript, type Line } from './script.ts'
@@ -80,13 +82,13 @@ function makeMembers(site: Site, passwordHash: string): Map<string, number> {
     befriend(site.db, id, ids.values())
     ids.set(name, id)
   }
+  ids.set('Weboldal', openSiteAccount(site.db, 'Weboldal'))
   return ids
 }
 
 function makeConversation(db: Database, made: Conversation, lines: Line[], ids: Map<string, number>): number {
   const members = made.members.map((name) => ids.get(name)!)
-  const [first = 0, second = first, ...more] = members
-  const id = made.name ? openGroup(db, first, made.name, [second, ...more]) : openPrivate(db, first, second).id
+  const id = made.isNotices ? openNotices(db, members) : openAmong(db, members, made.name)
   db.run('UPDATE conversations SET created_at = ? WHERE id = ?', lines[0]?.at ?? 0, id)
   const own = (column: string, value: number, names: string[] = []) => {
     for (const name of names) {
@@ -98,6 +100,15 @@ function makeConversation(db: Database, made: Conversation, lines: Line[], ids: 
   own('archived', 1, made.archived)
   own('mute_until', forEver, made.muted)
   return id
+}
+
+function openAmong(db: Database, [first = 0, second = first, ...more]: number[], name?: string): number {
+  return name ? openGroup(db, first, name, [second, ...more]) : openPrivate(db, first, second).id
+}
+
+function openNotices(db: Database, members: number[]): number {
+  for (const id of members) admitToNotices(db, id, false)
+  return openNoticeRoom(db)
 }
 
 /** Stores a line as one message, or as one for each picture; answers the id of the first. */

@@ -17,6 +17,8 @@ export interface Conversation {
   pinned?: string[]
   muted?: string[]
   archived?: string[]
+  /** The website reports here. */
+  isNotices?: boolean
 }
 
 export const people: Record<string, { portrait: string; color: string }> = {
@@ -502,6 +504,19 @@ Réka: Ezt nem mondtam
 + Zsófi joy
 @ 65 perce
 Zsófi: Hoztam neked is szőnyeget 😇
+`,
+  },
+  {
+    isNotices: true,
+    members: Object.keys(people),
+    unread: { Anna: 1, Bence: 1, Réka: 2 },
+    script: `
+@ 1 hét szerda 18:05
+Weboldal: Réka új albumot nyitott a galériában: „Hajnal a stégen”
+@ 1 hét szombat 10:30
+Weboldal: Új téma a fórumban: „Ki hol sütött már kovászos kenyeret?”
+@ 3 órája
+Weboldal: Megtelt a képgaléria heti válogatása, szavazz a kedvencedre!
 `,
   },
 ]

@@ -1,13 +1,14 @@
 /** Members' accounts, their sessions, the devices that they sign in from, and who is whose friend. */
-import type { Row } from '../database.ts'
-import { devicesOf } from '../devices.ts'
-import { flag, has, int } from '../fields.ts'
-import { allMembers, hiddenBy, unseenBy, type Member } from '../members.ts'
+import { kvdQxNormalizeBubbleColorKey } from '../../../src/appearance/colour-keys.ts'
+import type { Database, Row } from '../database.ts'
+import { devicesOf, endDevice } from '../devices.ts'
+import { flag, has, int, text } from '../fields.ts'
+import { allMembers, byShownName, hiddenBy, isOwner, setOwn, unseenBy, type Member } from '../members.ts'
 import { endSessions, forgetOldSessions } from '../sessions.ts'
 import { Refusal } from '../refusal.ts'
-import { type Answer, type Caller, type Request, type Site, StoredFile, type Subject } from '../subject.ts'
+import { type Answer, type Request, type Site, StoredFile, type Subject } from '../subject.ts'
 
-const avatarAddress = '/chat/pelorix_avatars/'
+export const avatarAddress = '/chat/pelorix_avatars/'
 
 export const accounts: Subject = {
   migrations: [
@@ -66,12 +67,21 @@ export const accounts: Subject = {
       status TEXT NOT NULL,
       PRIMARY KEY (member_id, peer_id)
     )`,
+    // Who has blocked a member is asked for all the time, among friendships of everybody with everybody.
+    `CREATE INDEX friendships_blocked ON friendships (peer_id) WHERE status = 'blocked'`,
+    'ALTER TABLE devices DROP COLUMN platform',
   ],
 
   actions: {
-    logout(site, { caller }) {
+    logout(site, { caller, fields }) {
       site.db.write(() => {
         site.db.run(`UPDATE devices SET push_token = '' WHERE id = ?`, caller.deviceId)
+        site.db.run(
+          'DELETE FROM push_subscriptions WHERE member_id = ? AND (session_id = ? OR endpoint = ?)',
+          caller.id,
+          caller.sessionId,
+          text(fields, 'web_push_endpoint'),
+        )
         endSessions(site, [caller.sessionId], 'session_expired')
       })
       site.presence.left(caller.id, String(caller.sessionId), 0)
@@ -82,22 +92,31 @@ export const accounts: Subject = {
     chat_font_size_set(site, { caller, fields }) {
       const size = int(fields, 'size')
       if (size < 1 || size > 3) throw new Refusal('bad_request')
-      setOwn(site, caller, 'font_size', size)
+      setOwn(site, caller.id, 'font_size', size)
       return { chat_font_size: size }
     },
     toggle_availability(site, { caller, fields }) {
       const member = site.db.get('SELECT availability_hidden FROM members WHERE id = ?', caller.id)
       const hidden = has(fields, 'visible') ? 1 - flag(fields, 'visible') : 1 - member?.availability_hidden
-      setOwn(site, caller, 'availability_hidden', hidden)
-      site.presence.changed()
+      setOwn(site, caller.id, 'availability_hidden', hidden)
+      site.presence.changed(caller.id)
       return { availability_hidden: hidden, visible: 1 - hidden }
     },
     toggle_incoming_calls(site, { caller, fields }) {
       const enabled = flag(fields, 'enabled')
-      setOwn(site, caller, 'incoming_calls', enabled)
+      setOwn(site, caller.id, 'incoming_calls', enabled)
       // Their friends' conversations with them say whether they can be called.
       site.hub.announce({ kind: 'state' }, friendIds(site, caller.id))
       return { incoming_calls_enabled: enabled }
+    },
+    set_bubble_color(site, { caller, fields }) {
+      const color = text(fields, 'color')
+      if (kvdQxNormalizeBubbleColorKey(color) !== color) throw new Refusal('bad_request')
+      site.db.write(() => {
+        site.db.run('UPDATE members SET bubble_color = ? WHERE id = ?', color, caller.id)
+        site.hub.announceToAll()
+      })
+      return { color, bubble_colors: bubbleColours(everybody(site.db)) }
     },
   },
 
@@ -111,7 +130,7 @@ export const accounts: Subject = {
   },
 
   state(site, member, caller) {
-    const members = allMembers(site.db).sort((a, b) => hungarian.compare(a.display_name, b.display_name))
+    const members = everybody(site.db)
     const unseen = unseenBy(site.db, member.id)
     const hidden = hiddenBy(site.db, member.id)
     const hiddenIds = new Set(hidden.map(({ id }) => id))
@@ -129,10 +148,7 @@ export const accounts: Subject = {
         display_name,
         name,
       })),
-      bubble_colors: byName(
-        members.filter(({ bubble_color }) => bubble_color),
-        ({ bubble_color }) => bubble_color,
-      ),
+      bubble_colors: bubbleColours(members),
       relationships_enabled: 1,
       friends_supported: 1,
       friendships: byName(
@@ -158,12 +174,20 @@ const ownSettings = (member: Row): Answer => ({
   push_mute_until: member.push_mute_until,
   web_notify_mute_until: member.web_notify_mute_until,
   show_self_in_chat_list: member.show_self,
+  can_ban_members: isOwner(member.name) ? 1 : 0,
 })
 
-const hungarian = new Intl.Collator('hu')
+const everybody = (db: Database): Member[] => allMembers(db).sort(byShownName)
 
 const byName = <T>(members: Member[], value: (member: Member) => T): Record<string, T> =>
   Object.fromEntries(members.map((member) => [member.name, value(member)]))
+
+/** Always in the same order: clients compare the map as text. */
+const bubbleColours = (members: Member[]): Record<string, string> =>
+  byName(
+    members.filter(({ bubble_color }) => bubble_color),
+    ({ bubble_color }) => bubble_color,
+  )
 
 /** How the member stands to others, by their ids. */
 const friendshipsOf = ({ db }: Site, memberId: number): Map<number, string> =>
@@ -178,32 +202,8 @@ const friendIds = ({ db }: Site, memberId: number): number[] =>
     .all(`SELECT peer_id FROM friendships WHERE member_id = ? AND status = 'accepted'`, memberId)
     .map((row) => row.peer_id)
 
-/** Changes one of the member's own settings and lets their other devices know. */
-function setOwn(
-  { db, hub }: Site,
-  caller: Caller,
-  column: 'font_size' | 'availability_hidden' | 'incoming_calls',
-  value: number,
-): void {
-  db.write(() => {
-    db.run(`UPDATE members SET ${column} = ? WHERE id = ?`, value, caller.id)
-    hub.announce({ kind: 'state' }, [caller.id])
-  })
-}
-
 function logoutDevice(site: Site, { caller, fields }: Request): Answer {
   const deviceId = int(fields, 'logout_device_id')
-  const device = site.db.get('SELECT id FROM devices WHERE id = ? AND member_id = ?', deviceId, caller.id)
-  if (!device) throw new Refusal('not_found')
-  const sessions = site.db.all(`SELECT id FROM sessions WHERE device_id = ? AND ended = ''`, deviceId)
-  site.db.write(() => {
-    site.db.run(`UPDATE devices SET push_token = '' WHERE id = ?`, deviceId)
-    endSessions(
-      site,
-      sessions.map(({ id }) => id),
-      'session_revoked',
-    )
-  })
-  for (const { id } of sessions) site.presence.left(caller.id, String(id), 0)
+  endDevice(site, caller.id, deviceId)
   return { current_revoked: deviceId === caller.deviceId ? 1 : 0, devices: devicesOf(site, caller) }
 }

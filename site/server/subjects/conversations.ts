@@ -1,7 +1,8 @@
 /** Conversations, who takes part, and what each member sees of them in the list. */
 import { channelToken } from '../channels.ts'
+import { nowSeconds } from '../clock.ts'
 import { forEver, memberIdsOf, placeOf, placesOf, type Place } from '../conversation-access.ts'
-import { eraseConversation, openGroup, openPrivate } from '../conversation-lifecycle.ts'
+import { eraseConversation, longestName, nameFrom, openGroup, openPrivate, takeOut } from '../conversation-lifecycle.ts'
 import { conversationRecords, ownSide } from '../conversation-records.ts'
 import type { Value } from '../database.ts'
 import { flag, has, int, text, texts } from '../fields.ts'
@@ -45,6 +46,7 @@ export const conversations: Subject = {
       PRIMARY KEY (conversation_id, member_id)
     ) WITHOUT ROWID`,
     `CREATE INDEX participants_of_member ON participants (member_id)`,
+    `ALTER TABLE participants ADD COLUMN reads_only INTEGER NOT NULL DEFAULT 0`,
   ],
 
   actions: {
@@ -113,29 +115,19 @@ function createGroup(site: Site, { caller, fields }: Request): Answer {
   if (invited.some((id) => !id || unseen.has(id))) throw new Refusal('not_found')
   if (invited.length < 2) throw new Refusal('bad_request', { detail: 'Legalább két tagot válassz.' })
 
-  const name = groupName(text(fields, 'name')) || nameFromMembers(db, [caller.id, ...invited])
+  const name = nameFrom(text(fields, 'name')) || nameFromMembers(db, [caller.id, ...invited])
   // The same again within ten seconds is a repeat after a time-out.
   const repeated = db
     .all(
       'SELECT id FROM conversations WHERE created_by = ? AND name = ? AND created_at >= ?',
       caller.id,
       name,
-      Math.floor(Date.now() / 1000) - 10,
+      nowSeconds() - 10,
     )
     .find(({ id }) => isSameSet(memberIdsOf(db, id), [caller.id, ...invited]))
   const id = repeated?.id ?? openGroup(db, caller.id, name, invited)
   if (!repeated) site.hub.announce({ kind: 'state', cid: id }, [caller.id, ...invited])
   return openedAnswer(site, placeOf(site, caller, id))
-}
-
-const longestName = 60
-
-/** One line. The title of the site's own notices belongs to no group. */
-function groupName(typed: string): string {
-  const line = typed.replace(/[\p{Cc}\p{Cs}\p{Zl}\p{Zp}]+/gu, ' ').trim()
-  const name = [...line].slice(0, longestName).join('')
-  if (name.toLowerCase() === 'weboldal értesítések') throw new Refusal('bad_name', { detail: 'Ez a név foglalt.' })
-  return name
 }
 
 /** Names as long as there is room for them, then "…". */
@@ -158,8 +150,7 @@ function leaveGroup(site: Site, { caller, fields }: Request): Answer {
   const place = placeOf(site, caller, int(fields, 'conversation_id'))
   if (place.type !== 'group') throw new Refusal('forbidden')
   db.write(() => {
-    db.run('DELETE FROM participants WHERE conversation_id = ? AND member_id = ?', place.id, caller.id)
-    db.run('DELETE FROM unread WHERE conversation_id = ? AND member_id = ?', place.id, caller.id)
+    takeOut(db, place.id, caller.id)
     const others = memberIdsOf(db, place.id)
     hub.announce({ kind: 'state', cid: place.id }, [caller.id, ...others])
     if (!others.length) eraseConversation(site, place.id)

@@ -1,12 +1,13 @@
 /** Who belongs to a group that there is already: its creator takes members in and puts them out. */
 import { memberIdsOf, placeOf, type Place } from '../conversation-access.ts'
+import { addMembers, takeOut } from '../conversation-lifecycle.ts'
 import { int, text, texts } from '../fields.ts'
 import { memberIdByName, unseenBy } from '../members.ts'
 import { Refusal } from '../refusal.ts'
 import type { Answer, Request, Site, Subject } from '../subject.ts'
 
 export const groupMembers: Subject = {
-  actions: { add_group_members: addMembers, remove_group_member: removeMember },
+  actions: { add_group_members: invite, remove_group_member: removeMember },
 }
 
 /** The group that the caller asks about and may change. */
@@ -16,8 +17,7 @@ function managedGroup(site: Site, { caller, fields }: Request): Place {
   return place
 }
 
-/** Whoever is in the group already stays as they are. */
-function addMembers(site: Site, request: Request): Answer {
+function invite(site: Site, request: Request): Answer {
   const { id } = managedGroup(site, request)
   const { db, hub } = site
   const unseen = unseenBy(db, request.caller.id)
@@ -25,9 +25,7 @@ function addMembers(site: Site, request: Request): Answer {
   if (!invited.length) throw new Refusal('bad_request')
   if (invited.some((member) => !member || unseen.has(member))) throw new Refusal('not_found')
   db.write(() => {
-    for (const member of invited) {
-      db.run('INSERT OR IGNORE INTO participants (conversation_id, member_id) VALUES (?, ?)', id, member)
-    }
+    addMembers(db, id, invited)
     hub.announce({ kind: 'state', cid: id }, memberIdsOf(db, id))
   })
   return { conversation_id: id }
@@ -40,8 +38,7 @@ function removeMember(site: Site, request: Request): Answer {
   if (!target || target === request.caller.id) throw new Refusal('not_found')
   db.write(() => {
     const concerned = memberIdsOf(db, id)
-    db.run('DELETE FROM participants WHERE conversation_id = ? AND member_id = ?', id, target)
-    db.run('DELETE FROM unread WHERE conversation_id = ? AND member_id = ?', id, target)
+    takeOut(db, id, target)
     hub.announce({ kind: 'state', cid: id }, concerned)
   })
   return { conversation_id: id }

@@ -3,18 +3,13 @@
  * call. A group is told of its new name by "Pelorix", the site's own account.
  */
 import { memberIdsOf, placeOf, requireWriting, type Place } from '../conversation-access.ts'
-import { eraseConversation } from '../conversation-lifecycle.ts'
-import type { Database } from '../database.ts'
+import { eraseConversation, longestName, nameFrom } from '../conversation-lifecycle.ts'
 import { flag, int, text } from '../fields.ts'
 import { allMembers } from '../members.ts'
 import { Refusal } from '../refusal.ts'
+import { openSiteAccount } from '../site-accounts.ts'
 import { storeMessage } from '../store-message.ts'
 import type { Answer, Request, Site, Subject } from '../subject.ts'
-
-const longestName = 60
-
-/** Below every member's id, so that it never counts as one who joined later. */
-const systemAccount = { id: -1, name: 'Pelorix' }
 
 export const groups: Subject = {
   migrations: [
@@ -46,18 +41,16 @@ export const groups: Subject = {
 function rename(site: Site, { caller, fields }: Request): Answer {
   const place = placeOf(site, caller, int(fields, 'conversation_id'))
   const name = nameIn(fields)
+  if (place.type === 'common') throw new Refusal('forbidden')
   if (place.type === 'private') setNickname(site, place, name)
   // The same name again is a repeat after a time-out.
   else if (name !== place.name) renameForAll(site, place, name)
   return { conversation_id: place.id, name }
 }
 
-/** One line. Under the title of the site's own notices clients offer no way back to another name. */
 function nameIn(fields: Request['fields']): string {
-  const name = text(fields, 'name')
-    .replace(/[\s\p{Cc}\p{Cs}]+/gu, ' ')
-    .trim()
-  if (!name || name.length > longestName || name.toLowerCase() === 'weboldal értesítések') throw new Refusal('bad_name')
+  const name = nameFrom(text(fields, 'name'), longestName + 1)
+  if (!name || name.length > longestName) throw new Refusal('bad_name')
   return name
 }
 
@@ -83,7 +76,7 @@ function renameForAll(site: Site, place: Place, name: string): void {
     const member = db.get('SELECT display_name FROM members WHERE id = ?', place.member_id)
     const notice = storeMessage(site, {
       conversationId: place.id,
-      senderId: openSystemAccount(db),
+      senderId: openSiteAccount(db, 'Pelorix'),
       // Clients know the notice by these words.
       body: `${member?.display_name} elnevezte a chatet: „${name}”`,
     })
@@ -91,19 +84,6 @@ function renameForAll(site: Site, place: Place, name: string): void {
     db.run('DELETE FROM unread WHERE member_id = ? AND message_id = ?', place.member_id, notice.id)
     hub.announce({ kind: 'state', cid: place.id }, memberIdsOf(db, place.id))
   })
-}
-
-/** Made when it first speaks. No name that somebody types has capitals as a key, and no password fits an empty hash. */
-function openSystemAccount(db: Database): number {
-  const { id, name } = systemAccount
-  db.run(
-    `INSERT OR IGNORE INTO members (id, name, name_key, password, display_name, created_at) VALUES (?, ?, ?, '', ?, 0)`,
-    id,
-    name,
-    name,
-    name,
-  )
-  return id
 }
 
 function deleteGroup(site: Site, { caller, fields }: Request): Answer {

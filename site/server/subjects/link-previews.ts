@@ -2,6 +2,7 @@
  * Previews of the pages that messages link to. The clients' requests drive the work: each builds one preview that still
  * waits, for a message that its member can see.
  */
+import { nowSeconds } from '../clock.ts'
 import { contentChanged, memberIdsOf } from '../conversation-access.ts'
 import type { Row } from '../database.ts'
 import { text } from '../fields.ts'
@@ -40,8 +41,6 @@ export const linkPreviews: Subject = {
 const pausesSeconds = [30, 600]
 /** Longer than any building takes: a crash in the middle only delays it. */
 const leaseSeconds = 30
-
-const nowSeconds = () => Math.floor(Date.now() / 1000)
 
 async function buildOne(site: Site, { caller }: Request): Promise<Answer> {
   const { db } = site

@@ -1,4 +1,5 @@
 /** Changes to messages that were sent: edited or taken back by their authors, hidden or cleared by whoever has them. */
+import { nowSeconds } from '../clock.ts'
 import { contentChanged, memberIdsOf, placeOf, requireWriting, type Place } from '../conversation-access.ts'
 import type { Row } from '../database.ts'
 import { flag, has, int, text } from '../fields.ts'
@@ -9,6 +10,7 @@ import { noteLink } from '../message-links.ts'
 import { messageBody } from '../message-text.ts'
 import { Refusal } from '../refusal.ts'
 import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { requireGift } from './gifts.ts'
 
 export const messageChanges: Subject = {
   actions: {
@@ -18,8 +20,6 @@ export const messageChanges: Subject = {
     clear_conversation_for_me: clearConversation,
   },
 }
-
-const nowSeconds = () => Math.floor(Date.now() / 1000)
 
 function editMessage(site: Site, { caller, fields }: Request): Answer {
   const { db, hub } = site
@@ -33,6 +33,7 @@ function editMessage(site: Site, { caller, fields }: Request): Answer {
 
   const answer = { conversation_id: place.id, message_id: message.id }
   if (body === message.body) return answer
+  requireGift(site, caller, body)
   db.write(() => {
     db.run(
       `UPDATE messages SET body = ?, edited_at = ?, link_url = '', link_title = '', link_description = '',
@@ -67,13 +68,15 @@ function deleteMessage(site: Site, { caller, fields }: Request): Answer {
   // A repeat of the request that took away the marker.
   if (!found) return { message_id: messageId }
   if (found.message.sender_id !== caller.id) throw new Refusal('forbidden')
-  if (flag(fields, 'marker_delete')) removeMarker(site, found.message)
+  // Its text is still there: first it has to be taken back.
+  if (flag(fields, 'marker_delete') && !found.message.deleted_at) throw new Refusal('bad_request')
+  if (flag(fields, 'marker_delete') || flag(fields, 'erase')) eraseMessage(site, found.message)
   else takeBack(site, found.message)
   return { conversation_id: found.place.id, message_id: messageId }
 }
 
 /** Leaves a marker for everyone: that something stood there, and whose it was. */
-export function takeBack(site: Site, message: Row): void {
+function takeBack(site: Site, message: Row): void {
   const { db, hub } = site
   if (message.deleted_at) return
   db.write(() => {
@@ -92,12 +95,12 @@ export function takeBack(site: Site, message: Row): void {
   })
 }
 
-function removeMarker(site: Site, message: Row): void {
+/** Leaves nothing for anybody: of a marker, or of a picture in an album, which would have a marker for each. */
+export function eraseMessage(site: Site, message: Row): void {
   const { db, hub } = site
-  // Its text is still there: first it has to be taken back.
-  if (!message.deleted_at) throw new Refusal('bad_request')
   db.write(() => {
     db.run('DELETE FROM messages WHERE id = ?', message.id)
+    discardUploads(site, [message.file])
     contentChanged(site, message.conversation_id)
     hub.announce(deletionOf(message), memberIdsOf(db, message.conversation_id))
   })

@@ -1,11 +1,12 @@
 /** Messages and what each member's devices know of them: the tables, and the one read by which clients load them. */
 import { channelToken } from '../channels.ts'
 import { contentChangeKey, lastMessageId, placeOf } from '../conversation-access.ts'
-import { flag, int } from '../fields.ts'
+import { flag, int, text } from '../fields.ts'
 import { messagePage } from '../message-pages.ts'
 import { messageRecords } from '../message-records.ts'
 import { firstUnreadId, markRead, unreadAmong, unreadCount } from '../read-marks.ts'
 import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { giftFields } from './gifts.ts'
 
 export const messages: Subject = {
   migrations: [
@@ -117,5 +118,6 @@ function loadMessages(site: Site, { caller, fields, openedAt }: Request): Answer
     marked_read: newlyRead,
     read_mark_allowed: place.read_receipts,
     realtime_channel: channelToken(site, caller.id, place.id),
+    ...giftFields(db, caller, text(fields, 'gift_catalog_version')),
   }
 }

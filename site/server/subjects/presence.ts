@@ -1,19 +1,26 @@
 /** Who is there and who is writing: the small answers for which clients ask again and again. */
+import { nowSeconds } from '../clock.ts'
 import { canWrite, contentChangeKey, lastMessageId, messageChangeKey, placeOf } from '../conversation-access.ts'
-import { themeOf } from '../conversation-records.ts'
-import { flag, int, text } from '../fields.ts'
+import { flag, int } from '../fields.ts'
 import { allMembers, unseenBy } from '../members.ts'
 import type { Answer, Caller, Site, Subject } from '../subject.ts'
+import { townIn } from '../towns.ts'
+import { giftRights } from './gifts.ts'
+import { themeOf } from './themes.ts'
 
 export const presence: Subject = {
   reads: {
-    presence_overview: (site, { caller }) => ({ ...overview(site, caller), server: nowSeconds() }),
+    presence_overview: (site, { caller }) => ({
+      ...overview(site, caller),
+      server: nowSeconds(),
+      ...giftRights(site.db, caller),
+    }),
     typing(site, { caller, fields }) {
       const place = placeOf(site, caller, int(fields, 'conversation_id'))
       site.typing.set(place.id, caller.id, flag(fields, 'typing') === 1 && canWrite(place))
       return {}
     },
-    typing_overview: (site, { caller }) => ({ typing: typingBy(site, caller) }),
+    typing_overview: (site, { caller }) => ({ typing: typingBy(site, caller), ...giftRights(site.db, caller) }),
     conversation_probe(site, { caller, fields }) {
       const place = placeOf(site, caller, int(fields, 'conversation_id'))
       return {
@@ -22,7 +29,8 @@ export const presence: Subject = {
         message_change_key: messageChangeKey(place),
         content_change_key: contentChangeKey(place),
         last_message_id: lastMessageId(site.db, place),
-        ...themeOf(place),
+        ...themeOf(place, caller.name),
+        ...giftRights(site.db, caller),
       }
     },
   },
@@ -32,7 +40,8 @@ export const presence: Subject = {
     active_conversation(site, { caller, fields }) {
       const visible = flag(fields, 'visible')
       const sentAtMs = int(fields, 'ts') || int(fields, '_')
-      if (visible) site.presence.seen(caller.id, String(caller.sessionId), sentAtMs)
+      const conversationId = int(fields, 'conversation_id')
+      if (visible) site.presence.seen(caller.id, String(caller.sessionId), sentAtMs, conversationId)
       else site.presence.left(caller.id, String(caller.sessionId), sentAtMs)
       return { visible }
     },
@@ -42,8 +51,10 @@ export const presence: Subject = {
     },
     /** The request itself has refreshed the device's record; a position adds the town. */
     active_client_touch(site, { caller, fields }) {
-      const place = ['gps_city', 'gps_region', 'gps_country_name'].map((name) => text(fields, name, 120)).find(Boolean)
-      if (place) site.db.run('UPDATE devices SET place = ? WHERE id = ?', place, caller.deviceId)
+      const town = townIn(fields)
+      if (town) {
+        site.db.run('UPDATE devices SET place = ?, country = ? WHERE id = ?', town.name, town.country, caller.deviceId)
+      }
       return {}
     },
   },
@@ -56,8 +67,6 @@ export const presence: Subject = {
     }
   },
 }
-
-const nowSeconds = () => Math.floor(Date.now() / 1000)
 
 /** Both maps by account name, without those who hide and those whom this member does not meet. */
 function overview(site: Site, caller: Caller): Answer {

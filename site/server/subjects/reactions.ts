@@ -12,7 +12,7 @@ export const reactions: Subject = {
 
 /** The same reaction again takes it back, another one replaces it. */
 function react(site: Site, { caller, fields }: Request): Answer {
-  const { db, hub } = site
+  const { db, hub, push } = site
   const reaction = text(fields, 'reaction')
   const found = messageOf(site, caller, int(fields, 'message_id'))
   if (!found || found.message.deleted_at) throw new Refusal('not_found')
@@ -27,8 +27,10 @@ function react(site: Site, { caller, fields }: Request): Answer {
       'DELETE FROM reactions WHERE message_id = ? AND member_id = ? AND reaction = ?',
       ...values,
     )
-    if (!changes)
+    if (!changes) {
       db.run('INSERT OR REPLACE INTO reactions (message_id, member_id, reaction) VALUES (?, ?, ?)', ...values)
+      push.reaction(message, caller.id)
+    }
     statusChanged(site, place.id)
     hub.announce({ kind: 'reaction', cid: place.id, mid: message.id }, memberIdsOf(db, place.id))
   })

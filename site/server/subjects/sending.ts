@@ -6,7 +6,7 @@ import { renameSync } from 'node:fs'
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { channelToken } from '../channels.ts'
-import { placeOf, requireWriting, type Place } from '../conversation-access.ts'
+import { placeIn, placeOf, requireWriting, type Place } from '../conversation-access.ts'
 import type { Row } from '../database.ts'
 import { has, int, text } from '../fields.ts'
 import { fileTypeOf } from '../file-types.ts'
@@ -17,6 +17,8 @@ import { messageBody, oneLine } from '../message-text.ts'
 import { storeMessage, type MessageDraft } from '../store-message.ts'
 import { Refusal } from '../refusal.ts'
 import type { Answer, Caller, Request, Site, Subject } from '../subject.ts'
+import { requireGift } from './gifts.ts'
+import { sendSticker } from './stickers.ts'
 
 export const sending: Subject = {
   actions: {
@@ -37,8 +39,17 @@ function send(site: Site, { caller, fields, files }: Request): Answer {
   requireWriting(place)
 
   const body = messageBody(fields.body)
-  const file = files[0] ? keepFile(site, files[0], int(fields, 'audio_duration')) : {}
-  if (!body && !files[0]) throw new Refusal('bad_request')
+  requireGift(site, caller, body)
+  const still = files.find(({ field }) => field === 'still')
+  const upload = files.find((sent) => sent !== still)
+  const isSticker = has(fields, 'sticker_id')
+  if (!body && !upload && !isSticker) throw new Refusal('bad_request')
+  const file = isSticker
+    ? sendSticker(site, caller, fields)
+    : upload
+      ? keepFile(site, upload, int(fields, 'audio_duration'))
+      : {}
+  if (still && file.fileMime?.startsWith('video/')) keepStill(site, still, file.file!)
   const message = storeMessage(site, {
     conversationId: place.id,
     senderId: caller.id,
@@ -75,12 +86,8 @@ function answerToRepeat(site: Site, caller: Caller, nonce: string): Answer | nul
 
 /** The sender has deleted or cleared it for themselves. Having left the conversation takes nothing away from them. */
 function isGoneFor({ db }: Site, caller: Caller, message: Row): boolean {
-  const isMember = db.get(
-    'SELECT 1 FROM participants WHERE conversation_id = ? AND member_id = ?',
-    message.conversation_id,
-    caller.id,
-  )
-  return isMember !== undefined && !hasStill(db, placeOf({ db }, caller, message.conversation_id), message.id)
+  const place = placeIn(db, caller.id, message.conversation_id)
+  return place !== undefined && !hasStill(db, place, message.id)
 }
 
 const sentAnswer = (site: Site, caller: Caller, message: Row): Answer => ({
@@ -93,6 +100,7 @@ const sentAnswer = (site: Site, caller: Caller, message: Row): Answer => ({
 const answeredMessage = ({ db }: Site, place: Place, id: number): number => (id && hasStill(db, place, id) ? id : 0)
 
 const longestFileName = 200
+const largestStillBytes = 512 * 1024
 
 /** Moves an upload to where it stays. A crash before the message is stored leaves a file that nobody can ask for. */
 function keepFile({ settings }: Site, upload: Request['files'][number], audioDuration: number): Partial<MessageDraft> {
@@ -107,4 +115,10 @@ function keepFile({ settings }: Site, upload: Request['files'][number], audioDur
     fileSize: upload.size,
     audioDuration: type.mime.startsWith('audio/') ? audioDuration : 0,
   }
+}
+
+/** What a film looks like before it plays; without one, members see a sign in its place. */
+function keepStill({ settings }: Site, still: Request['files'][number], film: string): void {
+  if (still.size > largestStillBytes || fileTypeOf(still)?.mime !== 'image/jpeg') return
+  renameSync(still.path, join(settings.thumbFolder, `${film}.jpg`))
 }

@@ -7,7 +7,7 @@ import { messageOf, stillThere } from '../message-access.ts'
 import { fileAddress } from '../message-records.ts'
 import { Refusal } from '../refusal.ts'
 import type { Answer, Site, Subject } from '../subject.ts'
-import { takeBack } from './message-changes.ts'
+import { eraseMessage } from './message-changes.ts'
 
 const mostItems = 1000
 
@@ -26,7 +26,7 @@ export const sentMedia: Subject = {
       const found = messageOf(site, caller, messageId)
       if (found && (found.place.id !== place.id || found.message.sender_id !== caller.id))
         throw new Refusal('not_yours')
-      if (found) takeBack(site, found.message)
+      if (found) eraseMessage(site, found.message)
       return { conversation_id: place.id, message_id: messageId }
     },
   },

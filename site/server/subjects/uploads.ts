@@ -2,7 +2,7 @@
 import type { Row } from '../database.ts'
 import { text } from '../fields.ts'
 import { stillThere } from '../message-access.ts'
-import { uploadAddress } from '../message-records.ts'
+import { stillAddress, uploadAddress } from '../message-records.ts'
 import { oneLine } from '../message-text.ts'
 import { Refusal } from '../refusal.ts'
 import { type Request, type Site, StoredFile, type Subject } from '../subject.ts'
@@ -24,12 +24,19 @@ export const uploads: Subject = {
       const message = messageWithFile(site, request, name)
       return new StoredFile(site.settings.uploadFolder, name, {
         ...(playsInPage(message) ? { 'Content-Type': message.file_mime } : asDownload(message, message.file_name)),
-        // A file never changes under its name.
-        'Cache-Control': 'private, max-age=2592000, immutable',
+        ...neverChanges,
       })
+    },
+
+    [stillAddress](site, request, name) {
+      messageWithFile(site, request, name.replace(/\.jpg$/, ''))
+      return new StoredFile(site.settings.thumbFolder, name, { 'Content-Type': 'image/jpeg', ...neverChanges })
     },
   },
 }
+
+/** A file keeps its name for good, and the name its file. */
+const neverChanges = { 'Cache-Control': 'private, max-age=2592000, immutable' }
 
 function messageWithFile({ db }: Site, { caller }: Request, file: string): Row {
   const message = db.get(

@@ -2,9 +2,10 @@
  * Whom a member lets see them, and who may write to them. Whoever is hidden from somebody is missing from that one's
  * directory and presence, and their private conversation is listed on neither side; in groups they still meet.
  */
+import { nowSeconds } from '../clock.ts'
 import type { Database } from '../database.ts'
 import { flag, has, text, texts } from '../fields.ts'
-import { allMembers, memberIdByName, unseenBy } from '../members.ts'
+import { allMembers, byShownName, memberIdByName, setOwn, unseenBy } from '../members.ts'
 import { Refusal } from '../refusal.ts'
 import type { Answer, Caller, Request, Site, Subject } from '../subject.ts'
 
@@ -64,13 +65,11 @@ export const visibility: Subject = {
   },
 }
 
-const hungarian = new Intl.Collator('hu')
-
 function settingsOf({ db }: Site, { caller }: Request): Answer {
   const unseen = unseenBy(db, caller.id)
   const people = allMembers(db)
     .filter(({ id }) => !unseen.has(id))
-    .sort((a, b) => hungarian.compare(a.display_name, b.display_name))
+    .sort(byShownName)
   const limits = limitsBy(db, caller.id)
   const known = new Set(people.map(({ id }) => id))
   const rule = db.get('SELECT hide_new, hidden_after FROM newcomer_rules WHERE member_id = ?', caller.id)
@@ -98,7 +97,7 @@ const limitsBy = (db: Database, memberId: number): Map<number, Access> =>
   )
 
 function changeSettings(site: Site, { caller, fields }: Request): Answer {
-  const { db, hub } = site
+  const { db } = site
   if (has(fields, 'owner') && memberIdByName(db, text(fields, 'owner', 200)) !== caller.id) {
     throw new Refusal('account_changed')
   }
@@ -108,8 +107,7 @@ function changeSettings(site: Site, { caller, fields }: Request): Answer {
       allow(site, caller, accessIn(db, caller, fields), choice)
     }
     if (has(fields, 'show_self_in_chat_list')) {
-      db.run('UPDATE members SET show_self = ? WHERE id = ?', flag(fields, 'show_self_in_chat_list'), caller.id)
-      hub.announce({ kind: 'state' }, [caller.id])
+      setOwn(site, caller.id, 'show_self', flag(fields, 'show_self_in_chat_list'))
     }
   })
   return { owner: caller.name, show_self_in_chat_list: showsSelf(db, caller) }
@@ -145,7 +143,7 @@ function allow({ db, hub }: Site, caller: Caller, access: Map<number, Access>, h
         id,
         can_view,
         can_write,
-        Math.floor(Date.now() / 1000),
+        nowSeconds(),
       )
     }
     setNewcomerRule(db, caller.id, hideNew)

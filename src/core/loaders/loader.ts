@@ -4,6 +4,7 @@
  * opens all the same.
  */
 import { guard, guardAsync } from '../guard.ts'
+import { sessionSteps } from '../session-steps.ts'
 import { bundleHeader, bundleIdOf, entryPath, packagedFiles, packageRoot, plainGet } from './packaged-files.ts'
 import type { PackagedFile } from './packaged-files.ts'
 
@@ -17,17 +18,6 @@ interface LoaderSettings {
 const markKey = 'talvenor-layout-preview-163'
 
 const releasePatienceMs = 1000
-
-/** In an address they belong to a step of signing in or out, which must reach the server as it is. */
-const signInKeys = [
-  'logout',
-  'profile_deleted',
-  'force_login',
-  'session_expired',
-  'login_handoff',
-  'login_device_finished',
-  'auth_transition',
-]
 
 /** The settings stand on the script element of the start page, the wanted address in the page's fragment. */
 export async function openPackagedChat({ dataset }: HTMLOrSVGElement): Promise<void> {
@@ -111,7 +101,7 @@ function isOfBundle({ ok, headers }: Response, { type }: PackagedFile, bundleId:
 
 /** Passes by copies of the page that an earlier release may have left on the device. */
 function askForFreshPage(target: URL, storyTrial: boolean): void {
-  if (signInKeys.some((key) => target.searchParams.has(key))) return
+  if (sessionSteps.some((key) => target.searchParams.has(key))) return
   if (target.pathname === '/') target.pathname = entryPath
   if (storyTrial) target.searchParams.set('auth_transition', 'story_trial')
 }

@@ -2,6 +2,7 @@
  * The client files that the Android app carries in its package, and the addresses and checks on which the app's pages
  * and the site agree. The bundle id is made from the files themselves, so whoever knows it can tell their content.
  */
+import { hexOf } from '../text.ts'
 
 /** The app's web view answers everything below this path from its package. */
 export const packageRoot = '/.talvenor-layout-preview-163'
@@ -32,8 +33,7 @@ export async function bundleIdOf(files: BufferSource[]): Promise<string> {
 
 /** 64 lower-case hexadecimal characters. */
 export async function sha256(data: BufferSource): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', data))
-  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
+  return hexOf(new Uint8Array(await crypto.subtle.digest('SHA-256', data)))
 }
 
 /** Asks the site itself, as nobody in particular. */

@@ -1,0 +1,164 @@
+/**
+ * Photos that wait to be sent. Each is stored on the device as soon as it is picked, and goes up when its turn comes:
+ * one at a time, again and again, until the server has it or refuses it for good. A page that ends leaves the rest to
+ * the next one.
+ */
+import { mediaBatchNonce } from '../../../src/composer/client-nonce.ts'
+import type { PhotoOutbox, PhotoOutboxHooks, PhotoOutboxJob } from '../../../src/composer/image-runtime.ts'
+import { guardAsync } from '../../../src/core/guard.ts'
+import type { Message } from '../../../src/core/records.ts'
+import { num } from '../../../src/core/text.ts'
+import { prepareImageFile } from './photo-size.ts'
+import { forgetPhoto, isStored, storedPhotos, storePhoto } from './photo-store.ts'
+
+const mostWaiting = 60
+const longestAgeMs = 7 * 24 * 60 * 60 * 1000
+const waitMs = { first: 2000, longest: 60_000 }
+
+interface Job extends PhotoOutboxJob {
+  /** The device has stored it. When it is gone from there, another tab has sent it. */
+  isKept: boolean
+}
+
+/** The account's name for what is stored, and the client; undefined while nobody may send. */
+let client: { scope: string; hooks: PhotoOutboxHooks } | undefined
+/** In the order of sending. */
+const jobs = new Map<string, Job>()
+let isRunning = false
+let failures = 0
+let timer = 0
+
+export function createPhotoOutbox(scope: string, hooks: PhotoOutboxHooks): PhotoOutbox {
+  client = { scope, hooks }
+  return { restore, enqueue, settle, wake, paint, stop, retry, dismiss }
+}
+
+async function restore(): Promise<void> {
+  const photos = await guardAsync(storedPhotos, [])
+  for (const { scope, ...photo } of photos) {
+    if (Date.now() - photo.at > longestAgeMs) void guardAsync(() => forgetPhoto(photo.id))
+    else if (scope === client?.scope && !jobs.has(photo.id)) add({ ...photo, isKept: true })
+  }
+  void run()
+}
+
+const enqueue: PhotoOutbox['enqueue'] = (files, meta) => {
+  if (jobs.size >= mostWaiting) return false
+  const batch = mediaBatchNonce()
+  const photo = { ...meta, at: Date.now(), error: '', isKept: false }
+  const added = files.map((file, at) => add({ ...photo, id: `${batch}_${at}`, file }))
+  for (const job of added) void store(job)
+  void run()
+  return true
+}
+
+function add(photo: Omit<Job, 'preview' | 'storageUnavailable'>): Job {
+  // What iPhones take can be seen only there.
+  const preview = /hei[cf]$/i.test(photo.file.type || photo.file.name) ? '' : URL.createObjectURL(photo.file)
+  const job = { ...photo, preview, storageUnavailable: false }
+  jobs.set(job.id, job)
+  client?.hooks.paint(job)
+  return job
+}
+
+async function store(job: Job): Promise<void> {
+  const { id, cid, sender, at, file, reply, source, error } = job
+  const record = { id, cid, sender, at, file, reply, source, error, scope: client?.scope ?? '' }
+  const isSaved = await guardAsync(() => storePhoto(record).then(() => true), false)
+  if (!jobs.has(id)) return void guardAsync(() => forgetPhoto(id))
+  job.isKept = isSaved
+  if (job.storageUnavailable !== isSaved) return
+  job.storageUnavailable = !isSaved
+  client?.hooks.paint(job)
+}
+
+function drop(job: Job): void {
+  if (!jobs.delete(job.id)) return
+  void guardAsync(() => forgetPhoto(job.id))
+  URL.revokeObjectURL(job.preview)
+}
+
+/** Sends what waits; of several tabs one at a time. */
+async function run(): Promise<void> {
+  clearTimeout(timer)
+  if (isRunning) return
+  isRunning = true
+  const sendAll = async () => {
+    while (await sendNext());
+  }
+  // Only pages with https have locks.
+  await guardAsync(() => (navigator.locks ? navigator.locks.request('kvd-photo-outbox', sendAll) : sendAll()))
+  isRunning = false
+}
+
+/** Answers whether another photo may follow at once. */
+async function sendNext(): Promise<boolean> {
+  const hooks = client?.hooks
+  const job = [...jobs.values()].find((waiting) => !waiting.error && hooks?.owns(waiting))
+  if (!hooks || !job || !hooks.canRun()) return false
+  if (job.isKept && !(await guardAsync(() => isStored(job.id), true))) {
+    hooks.remove(job)
+    drop(job)
+    return true
+  }
+  const file = (await guardAsync(() => prepareImageFile(job.file))) ?? job.file
+  const answer = await guardAsync(() => hooks.send(job, file))
+  if (!client) return false
+  if (answer?.ok && num(answer.message?.id) > 0) {
+    hooks.confirmed(job)
+    hooks.confirm(job, answer.message!)
+    drop(job)
+  } else if (answer?.duplicate_deleted) {
+    hooks.remove(job)
+    drop(job)
+  } else if (!jobs.has(job.id)) {
+    // The message itself came before this answer.
+    return true
+  } else if (hooks.temporary(answer)) {
+    timer = window.setTimeout(run, Math.min(waitMs.longest, waitMs.first * 2 ** failures++))
+    return false
+  } else {
+    job.error = hooks.error(answer)
+    hooks.paint(job)
+    void store(job)
+  }
+  failures = 0
+  return true
+}
+
+/** The server has this message, however it got there. */
+function settle(message: Message): void {
+  const job = jobs.size > 0 && num(message.id) > 0 && jobs.get(message.client_nonce ?? '')
+  if (job) drop(job)
+}
+
+function wake(): void {
+  failures = 0
+  if (jobs.size) void run()
+}
+
+function paint(conversation: number): void {
+  for (const job of jobs.values()) if (job.cid === conversation) client?.hooks.paint(job)
+}
+
+function stop(): void {
+  client = undefined
+  clearTimeout(timer)
+  jobs.clear()
+}
+
+function retry(id: string): void {
+  const job = jobs.get(id)
+  if (!job) return
+  job.error = ''
+  client?.hooks.paint(job)
+  void store(job)
+  void run()
+}
+
+function dismiss(id: string): void {
+  const job = jobs.get(id)
+  if (!job) return
+  client?.hooks.remove(job)
+  drop(job)
+}

@@ -1,0 +1,62 @@
+/**
+ * Pushes to the phone app. A real phone gets them from the service of its system's maker, with which the site needs an
+ * account: whoever has one puts a sender for it in the place of `sendToPhone`. Here simulated phones keep a socket, on
+ * which each says its token.
+ */
+import type { FastifyInstance } from 'fastify'
+import type { WebSocket } from 'ws'
+import { isFromOurPages } from './api.ts'
+import type { Push } from './push-delivery.ts'
+import { Refusal } from './refusal.ts'
+import { callerOf } from './sessions.ts'
+import type { Site } from './subject.ts'
+
+/** Answers an HTTP status, as browsers' push services do. */
+type AppSender = (token: string, push: Push) => Promise<number>
+
+interface LastPush {
+  push: Push
+  status: number
+  /** In Unix seconds. */
+  at: number
+}
+
+const phones = new Map<string, WebSocket>()
+const lastPushes = new Map<string, LastPush>()
+
+const sendToPhone: AppSender = async (token, push) => {
+  const phone = phones.get(token)
+  phone?.send(JSON.stringify(push))
+  return phone ? 200 : 503
+}
+
+export const pushToApp: AppSender = async (token, push) => {
+  const status = await sendToPhone(token, push)
+  lastPushes.set(token, { push, status, at: Math.floor(Date.now() / 1000) })
+  return status
+}
+
+export const lastPushTo = (token: string): LastPush | undefined => lastPushes.get(token)
+
+export function installPhones(app: FastifyInstance, site: Site): void {
+  app.route({
+    method: 'GET',
+    url: '/phone/pushes',
+    preValidation(request, _, done) {
+      if (!isFromOurPages(request)) throw new Refusal('forbidden')
+      callerOf(site, request)
+      done()
+    },
+    handler: (_, reply) => reply.callNotFound(),
+    wsHandler(socket) {
+      let token = ''
+      socket.once('message', (data) => {
+        token = String(data)
+        phones.set(token, socket)
+      })
+      socket.on('close', () => phones.get(token) === socket && phones.delete(token))
+      // An error is followed by the close above.
+      socket.on('error', () => {})
+    },
+  })
+}

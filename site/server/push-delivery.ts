@@ -1,0 +1,135 @@
+/**
+ * Brings pushes to browsers, by the push service of each, and to the phone app. One at a time for each device; what
+ * still waits is replaced by something newer about the same conversation, as it would be on the screen.
+ */
+import https from 'node:https'
+import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
+import { pushToApp } from './app-push.ts'
+import { connectorTo, NothingThere } from './foreign-web.ts'
+import { encryptPush, type BrowserKeys } from './push-encryption.ts'
+import type { PushKeys } from './push-keys.ts'
+import { reportFailure } from './report.ts'
+
+export interface Subscription extends BrowserKeys {
+  endpoint: string
+}
+
+/** The endpoint of a phone app is this and its token. */
+export const appMark = 'app:'
+
+/** What the service worker shows. */
+export interface Push {
+  kind: 'msg' | 'web_notify' | 'reaction' | 'local' | 'call' | 'reminder' | 'sos'
+  /** Of one that belongs to no conversation: a newer one with the same tag replaces it on the screen. */
+  tag?: string
+  conversation_id: number
+  message_id: number
+  title: string
+  body: string
+  icon: string
+  url: string
+  unread: number
+}
+
+export interface PushDelivery {
+  /** `compose` is asked right before each try: null when there is nothing to say any more. */
+  send(to: Subscription, conversationId: number, compose: () => Push | null): void
+  /** One try at once. Answers the push service's HTTP status, 0 when it can't be reached. */
+  sendNow(to: Subscription, push: Push): Promise<number>
+}
+
+const longestAddress = 1000
+const patienceMs = 10_000
+const tryAgainAfterMs = [5000, 60_000]
+/** How long a service keeps a push for a device that is off. */
+const lifeSeconds = 7 * 86_400
+
+/** Where browsers' push services are: at public addresses, behind https. */
+export function isPushEndpoint(endpoint: string): boolean {
+  if (endpoint.length > longestAddress || !URL.canParse(endpoint)) return false
+  const { protocol, username, password } = new URL(endpoint)
+  return protocol === 'https:' && !username && !password
+}
+
+/** `forget` is called with each endpoint that there is no more. */
+export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) => void): PushDelivery {
+  const queues = new Map<string, Map<number, () => Push | null>>()
+  let lastInLine = Promise.resolve()
+
+  /** Requests are answered between two pushes: one message may go to hundreds of browsers. */
+  const waitInLine = (): Promise<void> => (lastInLine = lastInLine.then(() => nextRound()))
+
+  async function work(to: Subscription, queue: Map<number, () => Push | null>): Promise<void> {
+    // What is added meanwhile comes last.
+    for (const [conversationId, compose] of queue) {
+      queue.delete(conversationId)
+      await keepTrying(to, compose, () => queue.has(conversationId))
+    }
+    queues.delete(to.endpoint)
+  }
+
+  async function keepTrying(to: Subscription, compose: () => Push | null, isReplaced: () => boolean): Promise<void> {
+    for (const pauseMs of [...tryAgainAfterMs, 0]) {
+      await waitInLine()
+      const push = isReplaced() ? null : compose()
+      if (!push || isFinal(await sendNow(to, push))) return
+      // Not a reason for the server to stay up.
+      await wait(pauseMs, undefined, { ref: false })
+    }
+  }
+
+  async function sendNow(to: Subscription, push: Push): Promise<number> {
+    try {
+      const status = await post(keys, to, push)
+      if (status === 404 || status === 410) forget(to.endpoint)
+      return status
+    } catch (failure) {
+      if (failure instanceof NothingThere) forget(to.endpoint)
+      return 0
+    }
+  }
+
+  return {
+    send(to, conversationId, compose) {
+      const known = queues.get(to.endpoint)
+      known?.delete(conversationId)
+      const queue = known ?? new Map<number, () => Push | null>()
+      queue.set(conversationId, compose)
+      if (known) return
+      queues.set(to.endpoint, queue)
+      work(to, queue).catch((failure) => {
+        queues.delete(to.endpoint)
+        reportFailure('push', failure)
+      })
+    },
+    sendNow,
+  }
+}
+
+/** Whatever a service refuses it would refuse again, unless it is busy or broken. */
+const isFinal = (status: number): boolean => status >= 200 && status < 500 && status !== 429
+
+async function post(keys: PushKeys, { endpoint, p256dh, auth }: Subscription, push: Push): Promise<number> {
+  if (endpoint.startsWith(appMark)) return pushToApp(endpoint.slice(appMark.length), push)
+  const url = new URL(endpoint)
+  const body = encryptPush(JSON.stringify(push), { p256dh, auth })
+  const createConnection = await connectorTo(url)
+  const headers = {
+    Authorization: keys.authorizationFor(url),
+    'Content-Encoding': 'aes128gcm',
+    'Content-Type': 'application/octet-stream',
+    'Content-Length': body.length,
+    TTL: lifeSeconds,
+    Urgency: 'high',
+    // A device that was off gets the newest of each conversation.
+    ...(push.conversation_id && { Topic: `c${push.conversation_id}` }),
+  }
+  const signal = AbortSignal.timeout(patienceMs)
+  return new Promise((resolve, reject) => {
+    const request = https.request(url, { method: 'POST', createConnection, headers, signal }, (answer) => {
+      resolve(answer.statusCode ?? 0)
+      answer.destroy()
+    })
+    request.on('error', reject).end(body)
+  })
+}

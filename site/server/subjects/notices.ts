@@ -1,0 +1,61 @@
+/** The website's own notices: their owner decides who sees their room and who may write there. */
+import { memberIdsOf, placeOf } from '../conversation-access.ts'
+import { takeOut } from '../conversation-lifecycle.ts'
+import { int, texts } from '../fields.ts'
+import { allMembers, byShownName, isOwner, memberIdByName, ownerId } from '../members.ts'
+import { admitToNotices } from '../notice-room.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
+
+const mostMembers = 100_000
+
+export const notices: Subject = {
+  actions: {
+    conversation_visibility_get: access,
+    conversation_visibility_set: setAccess,
+  },
+
+  start({ db }) {
+    const owner = ownerId(db)
+    if (owner) admitToNotices(db, owner, true)
+  },
+}
+
+function requireOwner(site: Site, { caller, fields }: Request): number {
+  const { id, type } = placeOf(site, caller, int(fields, 'conversation_id'))
+  if (type !== 'common' || !isOwner(caller.name)) throw new Refusal('forbidden', { detail: 'Ezt csak Halvo állítja.' })
+  return id
+}
+
+function access(site: Site, request: Request): Answer {
+  const roomId = requireOwner(site, request)
+  const members = allMembers(site.db).sort(byShownName)
+  const names = new Map(members.map(({ id, name }) => [id, name]))
+  const places = site.db.all('SELECT member_id, reads_only FROM participants WHERE conversation_id = ?', roomId)
+  return {
+    members: [...names.values()],
+    access: places.map(({ member_id, reads_only }) => ({
+      name: names.get(member_id),
+      can_view: 1,
+      can_write: 1 - reads_only,
+    })),
+  }
+}
+
+function setAccess(site: Site, request: Request): Answer {
+  const { db, hub } = site
+  const roomId = requireOwner(site, request)
+  const [view, write] = ['view', 'write'].map(
+    (list) => new Set(texts(request.fields, list, mostMembers).map((name) => memberIdByName(db, name))),
+  ) as [Set<number>, Set<number>]
+  // Lists without the owner come from an editor that has not loaded: everybody would lose the room.
+  if (!view.has(request.caller.id)) throw new Refusal('bad_request')
+  view.delete(0)
+  db.write(() => {
+    const before = memberIdsOf(db, roomId)
+    for (const id of before.filter((member) => !view.has(member))) takeOut(db, roomId, id)
+    for (const id of view) admitToNotices(db, id, id === request.caller.id || write.has(id))
+    hub.announce({ kind: 'state', cid: roomId }, [...before, ...view])
+  })
+  return {}
+}

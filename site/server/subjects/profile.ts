@@ -1,0 +1,94 @@
+/** What members say of themselves: shown name, e-mail address, colour and picture. And how they leave for good. */
+import { randomBytes } from 'node:crypto'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { kvdQxNormalizeBubbleColorKey } from '../../../src/appearance/colour-keys.ts'
+import { flag, has, text } from '../fields.ts'
+import { readJpeg } from '../jpeg.ts'
+import { isCoreMember, removeMember } from '../member-removal.ts'
+import { allMembers, isReservedName, nameKey } from '../members.ts'
+import { oneLine } from '../message-text.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
+
+const largestPictureBytes = 2 * 1024 * 1024
+/** Everybody's device has every face in memory. */
+const longestPictureSide = 1024
+
+export const profile: Subject = {
+  actions: {
+    save_profile: save,
+    upload_avatar: keepPicture,
+    delete_self_account(site, { caller, fields }) {
+      if (!flag(fields, 'confirm_delete')) throw new Refusal('confirm_required')
+      if (isCoreMember(caller.name)) throw new Refusal('core_locked')
+      removeMember(site, caller.id)
+      return {}
+    },
+  },
+}
+
+/** The login name stays as it is, whatever the shown one becomes. */
+function save({ db, hub }: Site, { caller, fields }: Request): Answer {
+  // In another tab somebody else may have signed in since the page was opened.
+  if (has(fields, 'old_name') && nameKey(text(fields, 'old_name')) !== nameKey(caller.name)) {
+    throw new Refusal('account_changed')
+  }
+  const before = db.get('SELECT display_name, email, bubble_color FROM members WHERE id = ?', caller.id)!
+  const name = oneLine(text(fields, 'name', 200).normalize('NFC'), 200)
+  const isRenamed = name !== before.display_name
+  if (isRenamed) requireName(db, caller.id, name)
+  const email = Object.hasOwn(fields, 'email') ? text(fields, 'email').trim() : before.email
+  if (email !== before.email && !isAddress(email)) throw new Refusal('bad_email')
+  const colour = text(fields, 'color')
+  const isColour = colour !== '' && kvdQxNormalizeBubbleColorKey(colour) === colour
+  db.write(() => {
+    db.run(
+      'UPDATE members SET display_name = ?, email = ?, bubble_color = ? WHERE id = ?',
+      name,
+      email,
+      isColour ? colour : before.bubble_color,
+      caller.id,
+    )
+    hub.announceToAll()
+  })
+  return { me: caller.name, me_display_name: name, my_email: email, renamed: isRenamed ? 1 : 0 }
+}
+
+/** Emoji may consist of several signs, some of which can't be seen. */
+const allowed = /^[\p{L}\p{N} .\-\p{Extended_Pictographic}\p{EMod}\p{RI}\p{Join_C}\p{VS}]{2,40}$/u
+const visible = /[\p{L}\p{N}\p{Extended_Pictographic}\p{RI}]/u
+
+/** Nobody may pass for somebody else, or for the site. */
+function requireName(db: Site['db'], memberId: number, name: string): void {
+  if (!allowed.test(name) || !visible.test(name)) throw new Refusal('bad_display_name')
+  const look = (of: string) => nameKey(of.replace(/[\p{Join_C}\p{VS}]/gu, ''))
+  const others = allMembers(db).filter(({ id }) => id !== memberId)
+  const isTaken = others.some((other) => [other.name, other.display_name].some((known) => look(known) === look(name)))
+  if (isTaken || isReservedName(look(name))) throw new Refusal('display_name_taken')
+}
+
+/** None is one too. Signs that mean more than themselves to a mail program, such as lists and pipes, are in none. */
+export const isAddress = (email: string): boolean =>
+  email === '' || (email.length < 255 && /^[\p{L}\p{N}._+'&%=~-]+@[\p{L}\p{N}.-]+\.[\p{L}\p{N}-]+$/u.test(email))
+
+/** A new picture has a new name, so that nobody goes on seeing the old one. */
+function keepPicture({ db, hub, settings }: Site, { caller, files }: Request): Answer {
+  const file = files.find(({ field }) => field === 'avatar')
+  if (!file) throw new Refusal('bad_request')
+  if (file.size > largestPictureBytes) throw new Refusal('file_too_big', { detail: 'A kép túl nagy.' })
+  const picture = readJpeg(readFileSync(file.path))
+  if (!picture) throw new Refusal('bad_type', { detail: 'Csak JPEG kép lehet.' })
+  if (Math.max(picture.width, picture.height) > longestPictureSide) {
+    throw new Refusal('file_too_big', { detail: 'A kép túl nagy.' })
+  }
+  const name = `${randomBytes(16).toString('hex')}.jpg`
+  writeFileSync(join(settings.avatarFolder, name), picture.plain, { mode: 0o600, flush: true })
+  const before = db.get('SELECT avatar FROM members WHERE id = ?', caller.id)?.avatar
+  db.write(() => {
+    db.run('UPDATE members SET avatar = ? WHERE id = ?', name, caller.id)
+    db.afterWrite(() => before && rmSync(join(settings.avatarFolder, before), { force: true }))
+    hub.announceToAll()
+  })
+  return {}
+}

@@ -1,0 +1,126 @@
+/** Where members want to be told of messages while the chat is closed, and when they want their peace. */
+import { nowSeconds } from '../clock.ts'
+import { forEver, placeOf } from '../conversation-access.ts'
+import { flag, int, text } from '../fields.ts'
+import { setOwn } from '../members.ts'
+import { appMark, isPushEndpoint, type Push } from '../push-delivery.ts'
+import { isBrowserKeys } from '../push-encryption.ts'
+import { subscriptionsOf } from '../push.ts'
+import { Refusal } from '../refusal.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
+
+/** The devices of one member; an older one gives way. */
+const mostSubscriptions = 20
+
+export const testPush: Push = {
+  kind: 'local',
+  conversation_id: 0,
+  message_id: 0,
+  title: 'Pelorix',
+  body: 'Az értesítések működnek ezen az eszközön.',
+  icon: '',
+  url: '/chat/',
+  unread: 0,
+}
+
+export const push: Subject = {
+  migrations: [
+    // session_id: the one that has used it last, so that nobody is told of what they have before them.
+    `CREATE TABLE push_subscriptions (
+      endpoint TEXT PRIMARY KEY,
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      session_id INTEGER NOT NULL REFERENCES sessions ON DELETE CASCADE,
+      p256dh TEXT NOT NULL,
+      auth TEXT NOT NULL,
+      used_at INTEGER NOT NULL
+    )`,
+    `CREATE INDEX push_subscriptions_of_member ON push_subscriptions (member_id)`,
+    `CREATE INDEX push_subscriptions_of_session ON push_subscriptions (session_id)`,
+    // A phone app belongs to the session that used it last.
+    `CREATE VIEW push_addresses AS
+      SELECT p.member_id, session_id, ended, endpoint, p256dh, auth
+      FROM push_subscriptions p JOIN sessions ON sessions.id = session_id
+      UNION ALL
+      SELECT d.member_id, s.id, ended, 'app:' || push_token, '', ''
+      FROM devices d JOIN sessions s ON s.id = (SELECT max(id) FROM sessions WHERE device_id = d.id)
+      WHERE push_token <> ''`,
+  ],
+
+  actions: {
+    push_vapid_public: (site) => ({ publicKey: site.push.publicKey, web_enabled: 1 }),
+    push_subscribe: subscribe,
+    push_unsubscribe({ db }, { caller, fields }) {
+      db.run('DELETE FROM push_subscriptions WHERE member_id = ? AND endpoint = ?', caller.id, text(fields, 'endpoint'))
+      return {}
+    },
+    /** Of the browser that asks: another device's subscription is no help here. */
+    push_status({ db }, { caller }) {
+      const count = subscriptionsOf(db, caller.id).filter(({ session_id }) => session_id === caller.sessionId).length
+      return { web_can_subscribe: 1, web_enabled: 1, enabled: count ? 1 : 0, count }
+    },
+    push_test: sendTest,
+
+    push_mute_set(site, { caller, fields }) {
+      const push_mute_until = endOfMute(int(fields, 'hours'))
+      setOwn(site, caller.id, 'push_mute_until', push_mute_until)
+      return { push_mute_until }
+    },
+    conversation_push_mute_set(site, { caller, fields }) {
+      const { id } = placeOf(site, caller, int(fields, 'conversation_id'))
+      const until = endOfMute(int(fields, 'hours'))
+      site.db.write(() => {
+        site.db.run(
+          'UPDATE participants SET mute_until = ? WHERE conversation_id = ? AND member_id = ?',
+          until,
+          id,
+          caller.id,
+        )
+        site.hub.announce({ kind: 'state', cid: id }, [caller.id])
+      })
+      return { conversation_id: id, conversation_push_mute_until: until }
+    },
+    web_notify_mute_set(site, { caller, fields }) {
+      const web_notify_mute_until = flag(fields, 'mute') ? forEver : 0
+      setOwn(site, caller.id, 'web_notify_mute_until', web_notify_mute_until)
+      return { web_notify_mute_until }
+    },
+  },
+}
+
+const endOfMute = (hours: number): number => (hours ? Math.min(nowSeconds() + hours * 3600, forEver) : 0)
+
+/** A browser has one subscription, whoever is signed in there: the newest to send it gets the pushes. */
+function subscribe({ db }: Site, { caller, fields }: Request): Answer {
+  const sub = Object(fields.sub) as Record<string, unknown>
+  const endpoint = text(sub, 'endpoint')
+  const keys = Object(sub.keys) as Record<string, unknown>
+  const browserKeys = { p256dh: text(keys, 'p256dh'), auth: text(keys, 'auth') }
+  if (!isPushEndpoint(endpoint) || !isBrowserKeys(browserKeys)) throw new Refusal('bad_request')
+  db.write(() => {
+    db.run(
+      'INSERT OR REPLACE INTO push_subscriptions VALUES (?, ?, ?, ?, ?, ?)',
+      endpoint,
+      caller.id,
+      caller.sessionId,
+      browserKeys.p256dh,
+      browserKeys.auth,
+      nowSeconds(),
+    )
+    db.run(
+      `DELETE FROM push_subscriptions WHERE member_id = ?1 AND endpoint NOT IN (
+         SELECT endpoint FROM push_subscriptions WHERE member_id = ?1 ORDER BY used_at DESC, rowid DESC LIMIT ?2)`,
+      caller.id,
+      mostSubscriptions,
+    )
+  })
+  return { stored: 1 }
+}
+
+async function sendTest({ db, push }: Site, { caller, fields }: Request): Promise<Answer> {
+  const endpoint = text(fields, 'endpoint')
+  const browsers = subscriptionsOf(db, caller.id).filter((device) => !device.endpoint.startsWith(appMark))
+  const devices = browsers.filter((browser) => !endpoint || browser.endpoint === endpoint)
+  const statuses = await Promise.all(devices.map((device) => push.delivery.sendNow(device, testPush)))
+  const sent = statuses.filter((status) => status >= 200 && status < 300).length
+  return { sent, web_last_status: statuses.at(-1) ?? 0, ...(!sent && { err: 'not_sent' }) }
+}

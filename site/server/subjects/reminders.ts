@@ -1,0 +1,177 @@
+/**
+ * Members' own reminders. An open chat asks for those that are due and shows them; members whose chat is closed get a
+ * push. Each reminder goes out once. With a linked Google account new ones can stand in its calendar as well.
+ */
+import { nowSeconds } from '../clock.ts'
+import { pushDirectly } from '../direct-push.ts'
+import { flag, int, text } from '../fields.ts'
+import { addEvent, eventsOfNextDays, remindMinutes, removeEvent } from '../google-calendar.ts'
+import { calendarAccess, canLink, linkAddress, linkedAccount, unlink } from '../linked-calendars.ts'
+import { subscriptionsOf } from '../push.ts'
+import { Refusal } from '../refusal.ts'
+import { guarded } from '../report.ts'
+import type { Answer, Request, Site, Subject } from '../subject.ts'
+
+const longestNote = 500
+/** A time that has just passed is still taken. */
+const pastSeconds = 60
+/** Old ones end the list. */
+const mostSent = 50
+
+/** An open chat asks within a second or two of the time. */
+const pushAfterSeconds = 4
+const lookEveryMs = 3000
+
+const days = 7
+const mostEvents = 30
+
+export const reminders: Subject = {
+  migrations: [
+    // sent_at: when the member was reminded, 0 before. event_id: in the linked calendar, '' for none.
+    `CREATE TABLE reminders (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      remind_at INTEGER NOT NULL,
+      note TEXT NOT NULL,
+      sent_at INTEGER NOT NULL DEFAULT 0,
+      event_id TEXT NOT NULL DEFAULT ''
+    )`,
+    'CREATE INDEX reminders_of_member ON reminders (member_id)',
+    'CREATE INDEX reminders_to_come ON reminders (remind_at) WHERE sent_at = 0',
+    // token: encrypted.
+    `CREATE TABLE google_calendars (
+      member_id INTEGER PRIMARY KEY REFERENCES members ON DELETE CASCADE,
+      email TEXT NOT NULL,
+      token TEXT NOT NULL
+    )`,
+  ],
+
+  actions: {
+    reminders: ({ db }, { caller }) => ({
+      reminders: [
+        ...db.all(`${select} AND sent_at = 0 ORDER BY remind_at, id`, caller.id),
+        ...db.all(`${select} AND sent_at > 0 ORDER BY remind_at DESC, id DESC LIMIT ?`, caller.id, mostSent),
+      ],
+    }),
+    due_reminders: handOut,
+    save_reminder: save,
+    delete_reminder: remove,
+
+    gcal_status(site, { caller }) {
+      const account = linkedAccount(site, caller.id)
+      return {
+        configured: canLink(site) ? 1 : 0,
+        connected: account ? 1 : 0,
+        google_email: account?.email ?? '',
+        push_minutes: remindMinutes,
+      }
+    },
+    gcal_auth_url: (site, { caller, header }) => ({ url: linkAddress(site, caller, header('Origin')) }),
+    async gcal_disconnect(site, { caller }) {
+      await unlink(site, caller.id)
+      return {}
+    },
+    async gcal_events(site, { caller, fields }) {
+      const wanted = { days: Math.min(int(fields, 'days') || days, 31), most: int(fields, 'max') || mostEvents }
+      const events = await eventsOfNextDays(await calendarAccess(site, caller.id), wanted, (date) =>
+        siteTime(date, '00:00'),
+      )
+      if (!events) throw new Refusal('events_failed')
+      return { events }
+    },
+  },
+
+  start(site) {
+    setInterval(
+      guarded('reminders', () => pushDue(site)),
+      lookEveryMs,
+    ).unref()
+  },
+}
+
+const select = 'SELECT id, remind_at, note, sent_at FROM reminders WHERE member_id = ?'
+
+/** A page that nobody looks at leaves them to the push, if there will be one. */
+function handOut({ db }: Site, { caller, visible }: Request): Answer {
+  const isPushed = !visible && subscriptionsOf(db, caller.id).length > 0
+  const now = nowSeconds()
+  return db.write(() => {
+    const due = isPushed
+      ? []
+      : db.all(`${select} AND sent_at = 0 AND remind_at <= ? ORDER BY remind_at, id`, caller.id, now)
+    for (const { id } of due) db.run('UPDATE reminders SET sent_at = ? WHERE id = ?', now, id)
+    return { due, next: db.get(`${select} AND sent_at = 0 ORDER BY remind_at, id LIMIT 1`, caller.id) ?? null }
+  })
+}
+
+function pushDue(site: Site): void {
+  const { db } = site
+  const due = db.all(
+    'SELECT id, member_id, note FROM reminders WHERE sent_at = 0 AND remind_at <= ? ORDER BY remind_at, id',
+    nowSeconds() - pushAfterSeconds,
+  )
+  for (const { id, member_id, note } of due) {
+    const isOnItsWay = pushDirectly(site, member_id, { kind: 'reminder', id }, () =>
+      db.get('SELECT 1 FROM reminders WHERE id = ?', id)
+        ? { title: 'Pelorix emlékeztető', body: note, url: '/chat/' }
+        : null,
+    )
+    // Without a push it waits for the chat to be opened.
+    if (isOnItsWay) db.run('UPDATE reminders SET sent_at = ? WHERE id = ?', nowSeconds(), id)
+  }
+}
+
+async function save(site: Site, { caller, fields }: Request): Promise<Answer> {
+  const { db } = site
+  const note = text(fields, 'note', longestNote).trim()
+  // The member's clock may stand in another zone than the site's.
+  const remindAt = int(fields, 'remind_at') || siteTime(text(fields, 'date'), text(fields, 'time'))
+  if (!note) throw new Refusal('empty_note')
+  if (remindAt < nowSeconds() - pastSeconds) throw new Refusal('past_time')
+  const { id } = db.run(
+    'INSERT INTO reminders (member_id, remind_at, note) VALUES (?, ?, ?)',
+    caller.id,
+    remindAt,
+    note,
+  )
+  if (!flag(fields, 'gcal')) return { remind_at: remindAt }
+  const eventId = await withCalendar(site, caller.id, (access) => addEvent(access, note, remindAt))
+  if (eventId) db.run('UPDATE reminders SET event_id = ? WHERE id = ?', eventId, id)
+  return { remind_at: remindAt, gcal: { ok: Boolean(eventId) } }
+}
+
+async function remove(site: Site, { caller, fields }: Request): Promise<Answer> {
+  const id = int(fields, 'id')
+  const { event_id } = site.db.get('SELECT event_id FROM reminders WHERE id = ? AND member_id = ?', id, caller.id) ?? {}
+  site.db.run('DELETE FROM reminders WHERE id = ? AND member_id = ?', id, caller.id)
+  if (event_id) await withCalendar(site, caller.id, (access) => removeEvent(access, event_id))
+  return {}
+}
+
+/** The reminder is kept here in any case: undefined when the calendar can't be reached. */
+async function withCalendar<T>(
+  site: Site,
+  memberId: number,
+  work: (access: string) => Promise<T>,
+): Promise<T | undefined> {
+  try {
+    return await work(await calendarAccess(site, memberId))
+  } catch (failure) {
+    if (failure instanceof Refusal) return undefined
+    throw failure
+  }
+}
+
+const siteClock = new Intl.DateTimeFormat('sv-SE', {
+  timeZone: 'Europe/Budapest',
+  dateStyle: 'short',
+  timeStyle: 'medium',
+})
+
+/** Unix seconds of a day and time on the site's own clock; 0 for what is none. */
+function siteTime(date: string, time: string): number {
+  const asUtc = Date.parse(`${date}T${time}Z`)
+  if (Number.isNaN(asUtc)) return 0
+  const aheadAt = (ms: number) => Date.parse(`${siteClock.format(ms).replace(' ', 'T')}Z`) - ms
+  return Math.floor((asUtc - aheadAt(asUtc - aheadAt(asUtc))) / 1000)
+}

@@ -1,0 +1,69 @@
+/**
+ * What a deletion does to the log: the message goes or becomes a marker, and comes back when the site has refused. Older
+ * answers that are still on their way don't undo it.
+ */
+import { kvdQxRestoreDeleteViewportV604, type DeleteViewportAnchor } from '../composer/marker-guard.ts'
+import { kvdQxApplyMessagePatchV796 } from '../conversation/message-patches.ts'
+import { emptyLog } from '../conversation/missing-rows.ts'
+import { idsOfRow, kvdQxForgetMessageNodeRoot } from '../conversation/row-release.ts'
+import { chat } from '../core/chat.ts'
+import { kvdQxDeleteTombstones, kvdQxRememberDeleteTombstones } from '../core/delete-tombstones.ts'
+import { page } from '../core/page.ts'
+import type { Message } from '../core/records.ts'
+import { num } from '../core/text.ts'
+import { kvdQxDateAdjacentMessageV1 } from '../message-view/date-separators.ts'
+import { closeMediaGallery } from '../message-view/media-gallery.ts'
+import { kvdQxIncrementalMediaDisplayV770 } from '../message-view/media-grouping.ts'
+import { addMessages } from '../message-view/message-row.ts'
+import { rowActions } from '../message-view/row-actions.ts'
+import { messageRows, type MessageRow } from '../message-view/row-lookup.ts'
+import { qxInvalidateMsgL1CacheV800 } from '../store/message-cache.ts'
+
+/** A marker takes its message's place. Without one nothing is left. */
+export function showDeletion(conversation: number, ids: readonly number[], marker?: Message): void {
+  kvdQxRememberDeleteTombstones(ids, marker ? 'marker' : 'remove', marker)
+  qxInvalidateMsgL1CacheV800(conversation)
+  if (marker) kvdQxApplyMessagePatchV796(conversation, num(marker.id), marker)
+  else kvdQxRemoveDeletedRowsLocal(ids)
+}
+
+/** An album keeps its other pictures. The rows beside what goes stay where the eye has them. */
+function kvdQxRemoveDeletedRowsLocal(ids: readonly number[]): void {
+  rowActions.closeMediaViewer?.()
+  closeMediaGallery()
+  const rows = messageRows().filter((row) => idsOfRow(row).some((id) => ids.includes(num(id))))
+  if (!rows[0]) return
+  const place = placeBeside(rows[0])
+  const others = rows.flatMap(({ _mediaItems = [] }) => _mediaItems).filter(({ id }) => !ids.includes(num(id)))
+  for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
+  draw(others)
+  if (!messageRows().length) emptyLog(chat.current)
+  kvdQxRestoreDeleteViewportV604(place)
+  // The captions between the rows follow a moment later.
+  requestAnimationFrame(() => kvdQxRestoreDeleteViewportV604(place))
+}
+
+/** Of the given messages those that are still there after all. */
+export function bringBackDeleted(conversation: number, ids: readonly number[], messages: readonly Message[]): void {
+  for (const id of ids) kvdQxDeleteTombstones.delete(id)
+  if (conversation === chat.current) draw(messages.filter(({ id }) => ids.includes(num(id))))
+}
+
+function draw(messages: readonly Message[]): void {
+  const drawn = messages.map((message): Message => ({ ...message, _suppress_auto_bottom: 1 }))
+  for (const message of drawn) chat.msgStore.set(String(message.id), message)
+  addMessages(kvdQxIncrementalMediaDisplayV770(drawn, chat.current))
+}
+
+function placeBeside(row: MessageRow): DeleteViewportAnchor {
+  const next = kvdQxDateAdjacentMessageV1(row, 1)
+  const beside = next ?? kvdQxDateAdjacentMessageV1(row, -1)
+  const edge = next ? 'top' : 'bottom'
+  return {
+    cid: chat.current,
+    top: page.log.scrollTop,
+    anchorMid: beside?.dataset.mid ?? '',
+    edge,
+    pos: beside?.getBoundingClientRect()[edge] ?? 0,
+  }
+}

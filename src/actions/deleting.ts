@@ -1,0 +1,116 @@
+/**
+ * Takes a message back from everyone, or away from the member alone: at once on the screen, then at the site. What the
+ * site refuses comes back.
+ */
+import { reasonOf } from '../core/api-failures.ts'
+import { ask } from '../core/ask.ts'
+import { chat } from '../core/chat.ts'
+import { kvdQxDeletedMarkerClone } from '../core/delete-tombstones.ts'
+import { kvdAlert } from '../core/dialogs.ts'
+import { kvdQxArmDeleteCritical } from '../core/poll-permission.ts'
+import { isMediaGroup, type ApiResult, type Message } from '../core/records.ts'
+import { kvdQxLoadStateSoon } from '../core/state-refresh.ts'
+import { num } from '../core/text.ts'
+import { api } from '../core/transport.ts'
+import { updateQuotes } from '../message-view/row-content.ts'
+import { kvdQxRowByMid } from '../message-view/row-lookup.ts'
+import { kvdQxCommitDurableDeleteV800 } from '../store/archive-removal.ts'
+import { bringBackDeleted, showDeletion } from './deleted-rows.ts'
+import { closeOverlay, isOwn, messageOverlay } from './message-overlay.ts'
+import { kvdQxDeleteHasPending, kvdQxDeleteIdsFromMessage, kvdQxDeletePendingIds } from './pending-deletes.ts'
+
+/** For everyone, or for the member alone. */
+export type DeleteMode = 'hard' | 'self'
+
+/** So long polls and loads wait: what they brought now would soon be out of date. */
+const quietMs = { whileAsking: 1800, afterwards: 450 }
+const stateMs = 60
+
+interface Deletion {
+  conversation: number
+  ids: number[]
+  action: 'delete_message' | 'delete_self'
+  /** The message was taken back before, and now its marker goes. */
+  ofMarker: boolean
+  /** Leaves no marker: there would be one for each picture. */
+  ofAlbum: boolean
+}
+
+/** What the site said last, and which messages are still there. */
+interface Outcome {
+  answer: ApiResult
+  refused: number[]
+}
+
+/** Deletes the message whose menu is open. That of another member goes for this one alone, whatever is asked. */
+export async function doDelete(mode: DeleteMode): Promise<void> {
+  const message = messageOverlay.overlayMsg
+  closeOverlay()
+  if (!message) return
+  const deletion = deletionOf(message, mode)
+  const { conversation, ids } = deletion
+  if (!ids.length || kvdQxDeleteHasPending(ids)) return
+  const before = ids.flatMap((id) => chat.msgStore.get(String(id)) ?? [])
+  const marker = leavesMarker(deletion) && before[0] ? kvdQxDeletedMarkerClone(before[0]) : undefined
+  showDeletion(conversation, ids, marker)
+  const { answer, refused } = await askInTurn(deletion)
+  if (answer.ok) {
+    // An answer to it may be on screen without the message itself.
+    if (leavesMarker(deletion)) updateQuotes(kvdQxDeletedMarkerClone(message))
+    void kvdQxCommitDurableDeleteV800(conversation, ids, marker ? 'marker' : 'remove', marker)
+  } else {
+    bringBackDeleted(conversation, refused, before)
+    void kvdAlert(`Művelet nem sikerült: ${reasonOf(answer)}`)
+  }
+  reload(deletion, answer.ok)
+}
+
+function deletionOf(message: Message, mode: DeleteMode): Deletion {
+  return {
+    conversation: num(message.conversation_id) || chat.current,
+    ids: kvdQxDeleteIdsFromMessage(message),
+    action: mode === 'hard' && isOwn(message) ? 'delete_message' : 'delete_self',
+    ofMarker: num(message.deleted_at) > 0,
+    ofAlbum: isMediaGroup(message),
+  }
+}
+
+const leavesMarker = ({ action, ofMarker, ofAlbum }: Deletion): boolean =>
+  action === 'delete_message' && !ofMarker && !ofAlbum
+
+/** Settles when the site has answered all that was asked until now: deletions go one after another. */
+let kvdQxDeleteNetworkChainV607: Promise<unknown> = Promise.resolve()
+
+async function askInTurn(deletion: Deletion): Promise<Outcome> {
+  const { ids } = deletion
+  // Kept, since the log may show another conversation by then.
+  const row = kvdQxRowByMid(ids[0])
+  for (const id of ids) kvdQxDeletePendingIds.add(id)
+  row?.setAttribute('data-delete-busy', '1')
+  kvdQxArmDeleteCritical(quietMs.whileAsking)
+  const asked = kvdQxDeleteNetworkChainV607.then(() => askSite(deletion))
+  kvdQxDeleteNetworkChainV607 = asked
+  const outcome = await asked
+  row?.removeAttribute('data-delete-busy')
+  for (const id of ids) kvdQxDeletePendingIds.delete(id)
+  kvdQxArmDeleteCritical(quietMs.afterwards)
+  return outcome
+}
+
+/** The first refusal ends it. */
+async function askSite({ action, ids, ofMarker, ofAlbum }: Deletion): Promise<Outcome> {
+  kvdQxArmDeleteCritical(quietMs.whileAsking)
+  for (const [at, message_id] of ids.entries()) {
+    const marks = { marker_delete: ofMarker ? 1 : 0, ...(ofAlbum && { erase: 1 }) }
+    const answer = await api(action, { message_id, ...marks })
+    if (!answer.ok) return { answer, refused: ids.slice(at) }
+  }
+  return { answer: { ok: true }, refused: [] }
+}
+
+/** A marker that went for the member alone has changed nothing but the list. */
+function reload({ conversation, action, ofMarker }: Deletion, isDone: boolean): void {
+  const isComplete = isDone && ofMarker && action === 'delete_self'
+  if (!isComplete && conversation === chat.current) void ask.loadMessages(false, true)
+  kvdQxLoadStateSoon(stateMs)
+}

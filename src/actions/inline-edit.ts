@@ -1,0 +1,90 @@
+/**
+ * Editing an own message: its text comes into the message box, and sending saves it. The row shows the new text as soon
+ * as the site has it. How the box is lent and given back stands in composer/edit-mode.ts.
+ */
+import { closeEditModal, openEditModal } from '../composer/edit-mode.ts'
+import { focusComposer } from '../composer/keyboard.ts'
+import { kvdQxComposerText } from '../composer/rich-input.ts'
+import { stopTypingNow } from '../composer/typing-signal.ts'
+import {
+  kvdQxApplyMessagePatchV796,
+  kvdQxRefreshMessageByIdV796,
+  previewFields,
+} from '../conversation/message-patches.ts'
+import { chat } from '../core/chat.ts'
+import { kvdAlert } from '../core/dialogs.ts'
+import { page } from '../core/page.ts'
+import type { Message } from '../core/records.ts'
+import { kvdQxHomeStateChangedV770 } from '../core/state-refresh.ts'
+import { num, trimmed } from '../core/text.ts'
+import { api } from '../core/transport.ts'
+import { qxQueueMsgCacheFromStoreV639 } from '../store/message-cache.ts'
+import { canEdit, closeOverlay, messageOverlay } from './message-overlay.ts'
+
+const homeDelayMs = 30
+/** The site then knows of the links in the new text. */
+const refetchMs = 80
+
+/** The edit whose text is on its way. */
+let saving: Message | null = null
+
+export function editCurrent(): void {
+  const message = messageOverlay.overlayMsg
+  closeOverlay()
+  if (message && canEdit(message)) openEditModal(message, saveEditModal)
+}
+
+/** False when the edit goes on. */
+export async function saveEditModal(): Promise<boolean> {
+  const target = chat.kvdPelorixEditTarget
+  if (!target || saving === target) return false
+  const body = kvdQxComposerText()
+  if (!body) return askForText()
+  if (body === trimmed(target.body)) {
+    closeEditModal({ focus: true })
+    return true
+  }
+  saving = target
+  holdButton(true)
+  stopTypingNow()
+  const answer = await api('edit_message', { message_id: String(target.id), body })
+  if (saving === target) saving = null
+  if (chat.kvdPelorixEditTarget !== target) {
+    // The member has left the edit, and sees the new text when the site tells of it.
+    kvdQxHomeStateChangedV770(homeDelayMs)
+    return true
+  }
+  holdButton(false)
+  if (answer.ok) return finish(target, body)
+  focusComposer()
+  void kvdAlert(`A módosítás mentése nem sikerült: ${answer.err || 'edit_failed'}`)
+  return false
+}
+
+function askForText(): false {
+  const box = page.inp!
+  box.setAttribute('aria-invalid', 'true')
+  box.addEventListener('input', () => box.removeAttribute('aria-invalid'), { once: true })
+  navigator.vibrate?.(18)
+  return false
+}
+
+function holdButton(isHeld: boolean): void {
+  if (page.send) (page.send as HTMLButtonElement).disabled = isHeld
+}
+
+function finish(target: Message, body: string): boolean {
+  const id = num(target.id)
+  const conversation = chat.current
+  const withoutPreview = Object.fromEntries(previewFields.map((field) => [field, '']))
+  const edited_at = Math.floor(Date.now() / 1000)
+  kvdQxApplyMessagePatchV796(conversation, id, { ...withoutPreview, body, edited_at })
+  qxQueueMsgCacheFromStoreV639(conversation, chat.msgStore)
+  kvdQxHomeStateChangedV770(homeDelayMs)
+  setTimeout(() => void kvdQxRefreshMessageByIdV796(conversation, id), refetchMs)
+  // Whoever has written on meanwhile goes on with the edit.
+  const isDone = kvdQxComposerText() === body
+  if (isDone) closeEditModal({ focus: true })
+  else target.body = body
+  return isDone
+}

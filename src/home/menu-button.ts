@@ -1,0 +1,71 @@
+/**
+ * Opens and closes the main menu. Over a conversation it closes with every press beside it and with every choice but
+ * that of a switch; on the home view it is a page like the others.
+ */
+import { kvdQxCloseHeaderThreadMenu } from '../conversation/header-menu.ts'
+import { onHeaderPainted } from '../conversation/header.ts'
+import { onDialogOpening } from '../core/dialogs.ts'
+import { onNewIntent } from '../core/intent.ts'
+import { kvdQxRunMenuSyncV578 } from '../core/menu-sync.ts'
+import { page, publish } from '../core/page.ts'
+import { onSessionEnd } from '../core/session-end.ts'
+import { tabWithin } from '../core/tab-within.ts'
+import { kvdChatHomeSelect } from './home-shell.ts'
+import { installFontSize } from './menu-font.ts'
+import { installMenuIdentity } from './menu-identity.ts'
+import { floatMenu, isMenuFloating, kvdChatHomeMenuRestore, placeMenu } from './menu-panel.ts'
+import { kvdQxIsHomeView, kvdQxUpdateMenuScope } from './menu-scope.ts'
+import { installMenuToggles } from './menu-toggles.ts'
+
+export function installMainMenu(): void {
+  page.menuBtn?.addEventListener('click', pressButton)
+  // Others may keep a press to themselves: it closes the menu all the same.
+  document.addEventListener('click', pressAnywhere, true)
+  document.addEventListener('keydown', pressKey)
+  window.addEventListener('resize', () => isMenuFloating() && placeMenu())
+  // What the member may do in the open conversation has changed.
+  onHeaderPainted(() => isMenuFloating() && kvdQxUpdateMenuScope())
+  for (const follow of [onNewIntent, onDialogOpening, onSessionEnd]) follow(close)
+  installMenuIdentity()
+  installMenuToggles()
+  installFontSize()
+  publish('kvdQxSetMainHambiMenuV304', (open: unknown) => setMenu(Boolean(open)))
+  publish('kvdQxToggleMainHambiMenuV304', () => setMenu(!isMenuFloating()))
+  publish('kvdQxIsMainHambiOpenV304', isMenuFloating)
+}
+
+export function setMenu(open: boolean): void {
+  if (!open) return close()
+  if (kvdQxIsHomeView()) return kvdChatHomeSelect('menu')
+  kvdQxCloseHeaderThreadMenu()
+  floatMenu()
+  kvdQxRunMenuSyncV578()
+}
+
+function close(): void {
+  if (isMenuFloating()) kvdChatHomeMenuRestore()
+}
+
+function pressButton({ detail }: MouseEvent): void {
+  setMenu(!isMenuFloating())
+  if (detail || !isMenuFloating()) return
+  // A click without a press comes from the keyboard, which has to go on in the menu: it is the last thing of the page.
+  const buttons = [...page.menuPanel!.querySelectorAll('button')]
+  buttons.find((button) => button.checkVisibility())?.focus()
+}
+
+function pressAnywhere({ target }: Event): void {
+  if (!isMenuFloating() || !(target instanceof Element) || page.menuBtn?.contains(target)) return
+  const isInside = page.menuPanel!.contains(target)
+  const isChoice = target.closest('button:not([aria-checked], [aria-pressed])')
+  if (!isInside || isChoice) close()
+}
+
+function pressKey(press: KeyboardEvent): void {
+  if (!isMenuFloating()) return
+  if (['Tab', 'ArrowUp', 'ArrowDown'].includes(press.key)) return tabWithin(page.menuPanel!, press)
+  if (press.key !== 'Escape') return
+  press.preventDefault()
+  close()
+  page.menuBtn!.focus({ preventScroll: true })
+}

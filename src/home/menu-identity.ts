@@ -1,0 +1,18 @@
+/** Whose menu it is: the member's face and name above the entries of the home view's menu. */
+import { paintOwnAvatar } from '../core/avatars.ts'
+import { me } from '../core/chat.ts'
+import { kvdQxRegisterMenuSyncV578 } from '../core/menu-sync.ts'
+import { displayName, initial, prof } from '../core/names.ts'
+import { page } from '../core/page.ts'
+import { trimmed } from '../core/text.ts'
+
+export const installMenuIdentity = (): void => kvdQxRegisterMenuSyncV578(syncMenu)
+
+function syncMenu(): void {
+  const face = page.menuPanel?.querySelector<HTMLElement>('#kvdQxMenuIdentityAvatar')
+  const name = page.menuPanel?.querySelector('#kvdQxMenuIdentityName')
+  if (!face || !name) return
+  const account = trimmed(me()) || trimmed(page.panel.dataset.adminName) || 'Profil'
+  name.textContent = displayName(account)
+  paintOwnAvatar(face, initial(name.textContent), trimmed(prof(account)?.avatar))
+}

@@ -1,0 +1,78 @@
+/** What the list's menu offers for a conversation. */
+import archive from '../../art/icons/archive.svg'
+import bell from '../../art/icons/bell.svg'
+import block from '../../art/icons/block.svg'
+import eyeHidden from '../../art/icons/eye-hidden.svg'
+import gift from '../../art/icons/gift.svg'
+import muteBell from '../../art/icons/mute-bell.svg'
+import people from '../../art/icons/people.svg'
+import pin from '../../art/icons/pin.svg'
+import trash from '../../art/icons/trash.svg'
+import unread from '../../art/icons/unread.svg'
+import type { ListSetting } from '../conversation/list-actions.ts'
+import { removeFromList } from '../conversation/removal.ts'
+import { convOtherMembers, convTitle, isWebNotifyConversation, kvdQxThreadIsMuted } from '../core/conversations.ts'
+import { kvdAlert } from '../core/dialogs.ts'
+import { pageGlobal } from '../core/page.ts'
+import type { Conversation } from '../core/records.ts'
+import { openGroup } from './group-dialog.ts'
+import { changeSetting } from './thread-settings.ts'
+
+export interface Item {
+  action: string
+  icon: string
+  label: string
+  run(): unknown
+}
+
+export function itemsFor(conversation: Conversation): Item[] {
+  const { id, type, my_is_pinned: isPinned, my_archived: isArchived, my_blocked: isBlocked } = conversation
+  const isMuted = kvdQxThreadIsMuted(conversation)
+  const setting = (action: ListSetting, drawing: string, label: string, isOn: unknown = false): Item => ({
+    action,
+    icon: drawing,
+    label,
+    run: () => changeSetting(id, action, isOn ? 0 : 1),
+  })
+  // Nobody blocks themselves, or founds a group with themselves.
+  const isSelf = conversation.is_self === 1
+  const items = [
+    setting('pin', pin, isPinned ? 'Rögzítés levétele' : 'Rögzítés', isPinned),
+    setting('archive', archive, isArchived ? 'Archívból vissza' : 'Archiválás', isArchived),
+    setting('mute', isMuted ? muteBell : bell, isMuted ? 'Némítás feloldása' : 'Némítás', isMuted),
+    giftItem(conversation),
+    visibilityItem(conversation),
+    type === 'private' && !isSelf && groupItem(conversation),
+    setting('unread', unread, 'Olvasatlanná jelölés'),
+    !isSelf && setting('block', block, isBlocked ? 'Tiltás feloldása' : 'Tiltás', isBlocked),
+    {
+      action: 'delete',
+      icon: trash,
+      label: type === 'private' ? 'Beszélgetés törlése' : 'Törlés',
+      run: () => removeFromList(conversation),
+    },
+  ]
+  return items.filter((item) => typeof item === 'object')
+}
+
+/** Chooses the gift that one press sends there. */
+function giftItem(conversation: Conversation): Item | undefined {
+  const choose = pageGlobal<(target: Conversation) => unknown>('kvdQxOpenGiftModal')
+  return choose && { action: 'gift', icon: gift, label: 'Ajándék / cucc küldése', run: () => choose(conversation) }
+}
+
+function visibilityItem(conversation: Conversation): Item | undefined {
+  const edit = pageGlobal<() => unknown>('kvdQxOpenMemberVisibilityFromMenuV361')
+  if (!edit || isWebNotifyConversation(conversation)) return undefined
+  return { action: 'visibility', icon: eyeHidden, label: 'Ki láthat engem', run: edit }
+}
+
+function groupItem(conversation: Conversation): Item {
+  const others = convOtherMembers(conversation)
+  return {
+    action: 'group',
+    icon: people,
+    label: `Csoportos chat: ${others[0] ?? (convTitle(conversation) || 'Beszélgetés')}`,
+    run: () => (others.length ? openGroup(others) : kvdAlert('Ehhez nincs másik tag.')),
+  }
+}

@@ -1,0 +1,106 @@
+/**
+ * What can be done with a conversation of the list: a sheet that opens when its row is held or right-clicked. It keeps
+ * the conversation that it opened for, however the list changes below it.
+ */
+import { conversationById } from '../core/chat.ts'
+import { icon } from '../core/icons.ts'
+import { onNewIntent } from '../core/intent.ts'
+import { closeLayer, openLayer } from '../core/layers.ts'
+import { inHomeMode, page } from '../core/page.ts'
+import type { Conversation } from '../core/records.ts'
+import { build, fill, html, num, type Markup } from '../core/text.ts'
+import { kvdChatHomeBindThreadHold, kvdChatHomeGuardThreadMenuRelease } from './row-hold.ts'
+import { itemsFor, type Item } from './thread-menu-items.ts'
+import { isChanging } from './thread-settings.ts'
+
+interface OpenMenu {
+  conversation: Conversation
+  row: HTMLElement
+  items: Item[]
+}
+
+let menu: HTMLElement | undefined
+let open: OpenMenu | undefined
+
+export function installThreadMenu(): void {
+  kvdChatHomeBindThreadHold(({ target }) => threadButtonFromEvent(target), openFromBtn)
+  page.log.addEventListener('contextmenu', rightClick)
+  onNewIntent(closeThreadMenu)
+}
+
+/** Rows of people, who have no conversation yet, are pressed only. */
+const threadButtonFromEvent = (target: EventTarget | null): HTMLElement | null =>
+  target instanceof Element ? target.closest<HTMLElement>('.kvdPelorixThreadBtn[data-cid]') : null
+
+function rightClick(event: MouseEvent): void {
+  const row = threadButtonFromEvent(event.target)
+  if (!row && !(event.target as Element).closest('.kvdQxHomeStoryBtn, .kvdQxContactBtn')) return
+  event.preventDefault()
+  // What a finger holds has opened already, or was given up.
+  const byTouch = event instanceof PointerEvent && ['touch', 'pen'].includes(event.pointerType)
+  if (row && !byTouch) openFromBtn(row)
+}
+
+function openFromBtn(row: HTMLElement, held = false): void {
+  const conversation = conversationById(num(row.dataset.cid))
+  if (!conversation?.id || !inHomeMode()) return
+  navigator.vibrate?.(18)
+  const shown = openThreadMenu(conversation, row)
+  if (held) kvdChatHomeGuardThreadMenuRelease(shown, conversation.id)
+}
+
+function openThreadMenu(conversation: Conversation, row: HTMLElement): HTMLElement {
+  closeThreadMenu()
+  const items = itemsFor(conversation)
+  open = { conversation, row, items }
+  row.dataset.longpress = '1'
+  if (!menu?.isConnected) document.body.append((menu = buildMenu()))
+  fill(menu.querySelector('.kvdQxThreadMenuItems')!, html`${items.map(itemHtml)}`)
+  const byKeyboard = row.matches(':focus-visible')
+  const start = menu.querySelector<HTMLElement>(byKeyboard ? '.kvdQxThreadMenuItem' : '.kvdQxThreadMenuSheet')!
+  openLayer(menu, closeThreadMenu, start)
+  return menu
+}
+
+export function closeThreadMenu(): void {
+  if (!menu || !open) return
+  open.row.dataset.longpress = '0'
+  open = undefined
+  closeLayer(menu)
+}
+
+function buildMenu(): HTMLElement {
+  const element = build(
+    html`<div id="kvdQxThreadMenuOverlay" hidden>
+      <div class="kvdQxThreadMenuShade" data-thread-menu-close></div>
+      <div class="kvdQxThreadMenuSheet" role="menu" aria-label="Beszélgetés menü" tabindex="-1">
+        <div class="kvdQxThreadMenuItems" role="none"></div>
+      </div>
+    </div>`,
+  )
+  element.addEventListener('click', choose)
+  element.addEventListener('contextmenu', (event) => event.preventDefault())
+  return element
+}
+
+const itemHtml = ({ action, icon: drawing, label }: Item): Markup =>
+  html`<button
+    type="button"
+    class="kvdQxThreadMenuItem ${action === 'delete' && 'is-danger'}"
+    data-thread-menu-action="${action}"
+    role="menuitem"
+  >
+    <span class="kvdQxThreadMenuIcon" aria-hidden="true">${icon(drawing)}</span
+    ><span class="kvdQxThreadMenuLabel">${label}</span>
+  </button>`
+
+function choose({ target }: MouseEvent): void {
+  if (!(target instanceof Element) || !open) return
+  if (target.closest('[data-thread-menu-close]')) return closeThreadMenu()
+  const { conversation, items } = open
+  const pressed = target.closest<HTMLElement>('[data-thread-menu-action]')?.dataset.threadMenuAction
+  const item = items.find(({ action }) => action === pressed)
+  if (!item || isChanging(conversation.id, item.action)) return
+  closeThreadMenu()
+  item.run()
+}

@@ -1,0 +1,71 @@
+/** The owner of the website's notices decides who sees their room, and who may write there. */
+import { offerNoticeVisibility } from '../conversation/header-menu.ts'
+import { chat } from '../core/chat.ts'
+import { ownsNotices } from '../core/conversations.ts'
+import { kvdAlert } from '../core/dialogs.ts'
+import { onNewIntent } from '../core/intent.ts'
+import { same } from '../core/names.ts'
+import { $ } from '../core/page.ts'
+import type { Flag } from '../core/records.ts'
+import { onSessionEnd } from '../core/session-end.ts'
+import { api } from '../core/transport.ts'
+import { setMenu } from '../home/menu-button.ts'
+import { newDraft, visibilityDialog, type Draft } from '../home/visibility-dialog.ts'
+
+interface RoomDraft extends Draft {
+  /** Another conversation may be open when it is saved. */
+  conversation: number
+}
+
+interface RoomAccess {
+  members: string[]
+  access: { name: string; can_view?: Flag; can_write?: Flag }[]
+}
+
+const dialog = visibilityDialog<RoomDraft>({
+  id: 'kvdQxWebNotifyVisibilityModal',
+  label: 'Weboldal értesítések láthatósága',
+  heading: 'Ki lássa ezt?',
+  hint: 'Ez csak a Weboldal értesítések chatablak láthatósága. A komment push továbbra is csak annak megy, akit a videó érint.',
+  viewHead: 'Lássa',
+  selfNote: 'Halvo, mindig bent marad',
+  load,
+  async save({ conversation, people }) {
+    const those = (right: 'view' | 'write') => people.filter((one) => one[right]).map(({ name }) => name)
+    const lists = { conversation_id: conversation, view: those('view'), write: those('write') }
+    const answer = await api('conversation_visibility_set', lists)
+    return answer.ok ? '' : `Nem ment el: ${answer.detail || answer.err || 'hiba'}`
+  },
+})
+
+export const kvdQxCloseWebNotifyVisibilityModal = dialog.close
+
+export function installNoticeVisibility(): void {
+  const open = () => void kvdQxOpenWebNotifyVisibilityModal()
+  $('kvdPelorixWebNotifyVisibilityBtn')?.addEventListener('click', open)
+  offerNoticeVisibility(open)
+  onNewIntent(dialog.close)
+  onSessionEnd(dialog.close)
+}
+
+export async function kvdQxOpenWebNotifyVisibilityModal(): Promise<void> {
+  if (!chat.current || !ownsNotices(chat.currentConv)) {
+    return void kvdAlert('Ezt csak Halvo állítja a Weboldal értesítések beszélgetésben.')
+  }
+  setMenu(false)
+  await dialog.open({ ...newDraft(), conversation: chat.current })
+}
+
+/** Who is not listed with a right has none. */
+async function load(draft: RoomDraft): Promise<string> {
+  const answer = await api<RoomAccess>('conversation_visibility_get', { conversation_id: draft.conversation })
+  if (!answer.ok) return `Nem nyílt meg: ${answer.detail || answer.err || 'hiba'}`
+  const access = new Map(answer.access?.map((row) => [row.name.toLowerCase(), row]))
+  draft.people = (answer.members ?? []).filter(Boolean).map((name) => {
+    const { can_view, can_write } = access.get(name.toLowerCase()) ?? {}
+    const isSelf = same(name, 'Halvo')
+    const view = isSelf || can_view === 1
+    return { name, isSelf, view, write: isSelf || (view && can_write === 1) }
+  })
+  return ''
+}

@@ -1,0 +1,130 @@
+/**
+ * The member's own reminders, which the server keeps. While the chat is open it asks for those that are due at the
+ * right moment, and shows each as a notification of the system, or in a dialog where those are not allowed. The server
+ * hands each one out once.
+ */
+import { dateOf } from '../core/clock.ts'
+import { kvdAlert } from '../core/dialogs.ts'
+import { guard } from '../core/guard.ts'
+import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
+import { sessionHasEnded } from '../core/session-end.ts'
+import { fill, html, type Markup } from '../core/text.ts'
+import { api } from '../core/transport.ts'
+import { turns } from '../core/turns.ts'
+
+/** Times are Unix seconds; `sent_at` is 0 until the member has been reminded. */
+export interface Reminder {
+  id: number
+  remind_at: number
+  note: string
+  sent_at: number
+}
+
+const mostShown = 20
+
+/** How long to wait when no reminder is known: another device may have set one. */
+const visibleWaitMs = 300_000
+const hiddenWaitMs = 600_000
+const shortestWaitMs = 1000
+const longestWaitMs = 60_000
+/** The server's clock must have reached the second, too. */
+const afterSecondMs = 250
+
+let timer = 0
+let isAsking = false
+/** When the next known reminder is due, in Unix seconds; 0 for none. */
+let nextAt = 0
+const listLoads = turns()
+
+/** Arms the one check to come. */
+export function kvdReminderSchedule(next?: Pick<Reminder, 'remind_at'> | null): void {
+  clearTimeout(timer)
+  nextAt = next?.remind_at ?? 0
+  const untilNextMs = nextAt * 1000 - Date.now() + afterSecondMs
+  const idleWaitMs = qxPageVisible() ? visibleWaitMs : hiddenWaitMs
+  const waitMs = nextAt ? Math.min(longestWaitMs, Math.max(shortestWaitMs, untilNextMs)) : idleWaitMs
+  timer = window.setTimeout(kvdReminderCheckDue, waitMs)
+}
+
+export async function kvdReminderCheckDue(): Promise<void> {
+  if (sessionHasEnded()) return
+  if (isAsking) return kvdReminderSchedule({ remind_at: nextAt })
+  isAsking = true
+  const answer = await api<{ due: Reminder[]; next: Reminder | null }>('due_reminders')
+  isAsking = false
+  const due = (answer.ok && answer.due) || []
+  for (const { note, remind_at } of due) kvdReminderNotify(note, remind_at)
+  kvdReminderSchedule(answer.ok ? answer.next : null)
+  if (due.length) await kvdReminderLoadList()
+}
+
+/** When a reminder is as near as this, whoever comes back to the page is told at once. */
+export const isReminderNear = (ms: number): boolean => nextAt > 0 && nextAt * 1000 - Date.now() < ms
+
+/** Answers whether it could be shown. */
+export function kvdReminderNotify(note: string, remindAt: number): boolean {
+  const body = note || 'Emlékeztető'
+  return guard(() => showNotification(body, remindAt), false) || showDialog(`Emlékeztető: ${body}`)
+}
+
+function showNotification(body: string, remindAt: number): boolean {
+  const offered = pageGlobal<typeof Notification>('Notification')
+  if (offered?.permission !== 'granted') return false
+  const options = {
+    body,
+    tag: `qxchat-reminder-${remindAt || Date.now()}`,
+    renotify: true,
+    requireInteraction: true,
+    icon: '/favicon.ico',
+  }
+  const notification = new offered('Pelorix emlékeztető', options)
+  notification.onclick = () => {
+    window.focus()
+    notification.close()
+  }
+  return true
+}
+
+let lastDialog: Promise<unknown> = Promise.resolve()
+
+/** One after the other: a newer dialog takes the place of an open one, and its reminder would go unread. */
+function showDialog(text: string): boolean {
+  lastDialog = lastDialog.then(() => kvdAlert(text))
+  return true
+}
+
+/** Also finds the next reminder to wait for. A failed load leaves the list as it is. */
+export async function kvdReminderLoadList(): Promise<void> {
+  const isNewest = listLoads.begin()
+  const answer = await api<{ reminders: Reminder[] }>('reminders')
+  if (!answer.ok || !isNewest()) return
+  const reminders = answer.reminders ?? []
+  const list = $('kvdPelorixReminderList')
+  if (list) fill(list, reminders.length ? html`${reminders.slice(0, mostShown).map(item)}` : nothing)
+  const [next] = reminders.filter(({ sent_at }) => !sent_at).toSorted((a, b) => a.remind_at - b.remind_at)
+  kvdReminderSchedule(next)
+}
+
+const nothing = html`<div class="kvdPelorixReminderItem">Nincs mentett emlékeztető.</div>`
+
+const item = ({ id, remind_at, note, sent_at }: Reminder): Markup =>
+  html`<div class="kvdPelorixReminderItem" data-reminder-id="${id}">
+    <div class="kvdPelorixReminderWhen">${dayAndTime(remind_at)}${sent_at > 0 && ' · elküldve'}</div>
+    <div class="kvdPelorixReminderTxt ${sent_at > 0 && 'is-sent'}">${note}</div>
+    <button type="button" class="kvdPelorixReminderDelete" data-reminder-delete="${id}" aria-label="Törlés: ${note}">
+      Törlés
+    </button>
+  </div>`
+
+/** Day and time on this device, as the fields of a form write them: "2027-01-02", "09:30". */
+export function kvdReminderLocalParts(seconds: number): { date: string; time: string } {
+  const local = dateOf(seconds)
+  if (!local) return { date: '', time: '' }
+  const asUtc = new Date(local.getTime() - local.getTimezoneOffset() * 60_000).toISOString()
+  return { date: asUtc.slice(0, 10), time: asUtc.slice(11, 16) }
+}
+
+export function dayAndTime(seconds: number): string {
+  const { date, time } = kvdReminderLocalParts(seconds)
+  return `${date} ${time}`.trim()
+}

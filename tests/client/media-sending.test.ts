@@ -1,0 +1,327 @@
+/** Files on their way from the member to the server: picked, pasted, from the phone's keyboard, and through the outbox. */
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { createPhotoOutbox } from '../../site/page/modules/photo-outbox.ts'
+import { prepareImageFile } from '../../site/page/modules/photo-size.ts'
+import { storedPhotos } from '../../site/page/modules/photo-store.ts'
+import { kvdQxOfflineMediaGet } from '../../src/composer/media-files.ts'
+import { kvdQxValidMediaFiles } from '../../src/composer/media-kinds.ts'
+import { kvdQxHandleRichMediaPasteOrDrop } from '../../src/composer/media-paste.ts'
+import { kvdQxShowPickedTray } from '../../src/composer/media-pickers.ts'
+import { kvdQxSendPickedMediaNow, kvdQxWaitForFreeSendSlot, mediaSend } from '../../src/composer/media-send.ts'
+import { installMedia } from '../../src/composer/media-start.ts'
+import { stopPhotoOutbox } from '../../src/composer/photo-outbox.ts'
+import { installSendQueue } from '../../src/composer/queue-wakeups.ts'
+import { composerInput } from '../../src/composer/rich-input.ts'
+import { kvdQxOfflineQueueLoad } from '../../src/composer/send-queue.ts'
+import { sendMsg } from '../../src/composer/send-text.ts'
+import type { VoiceFile } from '../../src/composer/send-request.ts'
+import { chat } from '../../src/core/chat.ts'
+import { kvdQxConversationIntentBeginV753, kvdQxConversationIntentGeneration } from '../../src/core/intent.ts'
+import { kvdQxNetMark } from '../../src/core/network.ts'
+import { page, pageGlobal } from '../../src/core/page.ts'
+import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import { connectRooms } from './rooms.ts'
+
+const selectConv = vi.fn(async (id: number) => open(id))
+
+beforeAll(installSendQueue)
+
+beforeEach(() => {
+  startPage()
+  selectConv.mockClear()
+  connectRooms({ selectConv })
+  chat.state = sampleState({ conversations: [group(1, ['Bence']), group(2, ['Réka'])] })
+  open(1)
+  installMedia()
+  site.answer('send', stores)
+})
+
+afterEach(() => {
+  stopPhotoOutbox()
+  vi.unstubAllGlobals()
+})
+
+function open(id: number): void {
+  chat.current = id
+  chat.currentConv = group(id, ['Bence'])
+  page.panel.classList.remove('home-mode')
+}
+
+let lastId = 1000
+
+const stores = ({ body }: SentRequest) => {
+  const file = body.file as File
+  return {
+    ok: true,
+    message: message(++lastId, {
+      conversation_id: Number(body.conversation_id),
+      sender: 'Anna',
+      body: '',
+      client_nonce: String(body.client_nonce),
+      created_at: now(),
+      file_url: `data:${file.type},${lastId}`,
+      file_name: file.name,
+      file_mime: file.type,
+      file_size: file.size,
+    }),
+  }
+}
+
+const file = (name: string, type = '', size = 3): File => new File(['x'.repeat(size)], name, { type })
+const film = (name = 'film.mp4') => file(name, 'application/octet-stream')
+const sent = () => site.asked('send').map(({ body }) => (body.file as File).name)
+const queued = () => kvdQxOfflineQueueLoad().map((item) => item.file_name)
+const rows = () => [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')]
+
+describe('files that can be sent', () => {
+  const large = Object.defineProperty(file('nagy.pdf'), 'size', { value: 60 * 1024 * 1024 })
+  const largeFilm = Object.defineProperty(file('nagy.mp4', 'video/mp4'), 'size', { value: 2 * 1024 ** 3 })
+
+  test.each([
+    ['by its type', file('kép', 'IMAGE/JPEG'), true],
+    ['by its ending alone', file('clip.MOV'), true],
+    ['with an ending before a query', file('x.jpeg?v=1', 'application/octet-stream'), true],
+    ['a document', file('terv.DOCX'), true],
+    ['a document by its type', file('terv', 'application/vnd.ms-excel'), true],
+    ['a film of any size', largeFilm, true],
+    ['a large document', large, false],
+    ['a program', file('kép.jpg.exe'), false],
+  ])('%s', (_, one, isValid) => {
+    expect(kvdQxValidMediaFiles([one])).toEqual(isValid ? [one] : [])
+  })
+
+  test('the others are named, at most four of them', () => {
+    const programs = [1, 2, 3, 4, 5, 6].map((number) => file(`${number}.exe`))
+    const picture = file('a.jpg')
+    expect(kvdQxValidMediaFiles([large, picture, ...programs])).toEqual([picture])
+    const text = document.body.textContent
+    expect(text).toContain('nagy.pdf — A fájl max 50 MB lehet.')
+    expect(text).toContain('3.exe — Ezt a fájltípust nem engedem feltölteni.')
+    expect(text).not.toContain('4.exe')
+  })
+})
+
+describe('a batch', () => {
+  test('goes up one by one, with all that belongs to each file, and the pictures become an album', async () => {
+    chat.replyTo = 7
+    const voice: VoiceFile = Object.assign(file('hangüzenet.webm', 'video/webm'), { _kvdVoiceDuration: 0.3 })
+    await kvdQxSendPickedMediaNow([file('a.jpg', 'image/jpeg'), file('b.jpg', 'image/jpeg'), voice])
+    const forms = site.asked('send').map(({ body }) => body)
+    const [batch] = String(forms[0]!.client_nonce).split(/_0$/)
+    expect(batch).toMatch(/^media_batch_[a-z\d]+$/)
+    expect(forms.map((form) => form.client_nonce)).toEqual([0, 1, 2].map((at) => `${batch}_${at}`))
+    expect(forms.map((form) => form.audio_duration)).toEqual([undefined, undefined, '1'])
+    expect(forms[0]).toMatchObject({ conversation_id: '1', body: '', reply_to: '7' })
+    expect(rows().map((row) => row.dataset.mediaGroup)).toEqual(['1', undefined])
+    expect(page.log.textContent).not.toContain('Küldés')
+    expect([chat.replyTo, mediaSend.qxSending]).toEqual([0, false])
+  })
+
+  test('shows each file at once, also to a member who leaves and comes back; another batch must wait', async () => {
+    let answer = () => {}
+    site.answer('send', async (request) => {
+      await new Promise<void>((done) => (answer = done))
+      return stores(request)
+    })
+    const sending = kvdQxSendPickedMediaNow([film()], page.micBtn)
+    await vi.waitFor(() => expect(sent()).toHaveLength(1))
+    expect(rows()[0]!.textContent).toContain('Fájl feltöltése...')
+    expect(page.micBtn!.classList.contains('has-file')).toBe(true)
+    await kvdQxSendPickedMediaNow([film('másik.mp4')])
+    const isFree = kvdQxWaitForFreeSendSlot()
+    answer()
+    await sending
+    expect(await isFree).toBe(true)
+    expect([sent(), rows().length, page.micBtn!.classList.contains('has-file')]).toEqual([['film.mp4'], 1, false])
+  })
+
+  test('waits on the device from the file on at which the network fails', async () => {
+    let asked = 0
+    site.answer('send', (request) => (++asked > 1 ? new Error('no network') : stores(request)))
+    await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4'), film('3.mp4')])
+    expect([sent(), queued()]).toEqual([
+      ['1.mp4', '2.mp4'],
+      ['2.mp4', '3.mp4'],
+    ])
+    expect(rows().map((row) => row.dataset.offlinePending)).toEqual(['0', '1', '1'])
+    site.answer('send', stores)
+    kvdQxNetMark(true)
+    await vi.waitFor(() => expect(queued()).toEqual([]))
+    expect(rows().every((row) => Number(row.dataset.mid) > 0)).toBe(true)
+  })
+
+  test('goes on when the fate of one file is unknown: that one is sent again later', async () => {
+    const answers = [new Response('<html>')]
+    site.answer('send', (request) => answers.shift() ?? stores(request))
+    await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4')])
+    expect([sent(), queued()]).toEqual([['1.mp4', '2.mp4'], ['1.mp4']])
+    expect(await kvdQxOfflineMediaGet(kvdQxOfflineQueueLoad()[0]!.file_key!)).toBeDefined()
+    kvdQxNetMark(true)
+    await vi.waitFor(() => expect(queued()).toEqual([]))
+  })
+
+  test('ends with a refusal, and the member learns why', async () => {
+    site.answer('send', { ok: false, err: 'forbidden' })
+    await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4')])
+    expect(document.body.textContent).toContain(
+      'Fájl küldés hiba: nincs jogosultság / a beszélgetés azonosító elveszett feltöltés közben',
+    )
+    expect([sent(), queued(), rows()]).toEqual([['1.mp4'], [], []])
+  })
+})
+
+describe('picked files', () => {
+  const context = () => ({ cid: 1, owner: 'Anna', intent: kvdQxConversationIntentGeneration(), reply: 5 })
+
+  test('reach the conversation that they were picked for, with its reply', async () => {
+    const picked = context()
+    open(2)
+    chat.replyTo = 9
+    await kvdQxShowPickedTray([film()], page.micBtn!, picked)
+    expect(selectConv).toHaveBeenCalledExactlyOnceWith(1)
+    expect(site.asked('send')[0]!.body).toMatchObject({ conversation_id: '1', reply_to: '5' })
+  })
+
+  test('bring a member back who picked nothing, but not one who went elsewhere or another account', async () => {
+    const picked = context()
+    open(2)
+    await kvdQxShowPickedTray([], page.fileBtn!, { ...picked, owner: 'Bence' })
+    kvdQxConversationIntentBeginV753()
+    await kvdQxShowPickedTray([], page.fileBtn!, picked)
+    expect(selectConv).not.toHaveBeenCalled()
+    await kvdQxShowPickedTray([], page.fileBtn!, context())
+    expect(selectConv).toHaveBeenCalledOnce()
+  })
+})
+
+const pixel = 'R0lGODlhAQABAPAAAP8AAP///yH5BAAAAAAALAAAAAABAAEAAAICRAEAOw=='
+
+describe('without a picker', () => {
+  function paste(data: Record<string, string>, ...files: File[]): boolean {
+    const clipboardData = new DataTransfer()
+    for (const one of files) clipboardData.items.add(one)
+    for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text)
+    return kvdQxHandleRichMediaPasteOrDrop(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  }
+
+  test('a pasted picture is sent, and a table is text although it brings a picture', async () => {
+    const picture = file('image.png', 'image/png')
+    expect(paste({ 'text/plain': 'szia' })).toBe(false)
+    expect(paste({ 'text/plain': 'a\tb', 'text/html': '<table>' }, picture)).toBe(false)
+    expect(paste({ 'text/html': '<img>' }, picture)).toBe(true)
+    await vi.waitFor(() => expect(sent()).toEqual(['image.png']))
+  })
+
+  test('a picture that the keyboard puts among the words leaves, and the words stay', async () => {
+    const box = composerInput()!
+    const put = (address: string, words = '') => {
+      box.innerHTML = `${words}<img src="${address}" alt="gif.gif">`
+      box.dispatchEvent(new InputEvent('input'))
+    }
+    put(`data:image/gif;base64,${pixel}`, 'szia')
+    await vi.waitFor(() => expect(sent()).toEqual(['gif.gif']))
+    expect([box.value, box.children.length]).toEqual(['szia', 0])
+    put('https://pelda.hu/a.gif')
+    await vi.waitFor(() => expect(box.value).toBe('https://pelda.hu/a.gif'))
+  })
+})
+
+describe("the phone app's keyboard", () => {
+  const forget = vi.fn()
+  const receive = (token: string, name?: string, mime?: string) =>
+    pageGlobal<(...values: unknown[]) => Promise<boolean>>('__kvdPelorixNativeKeyboardMediaToken')!(token, name, mime)
+
+  function app(chunks: string[], about = {}): void {
+    vi.stubGlobal('KVDKeyboardMediaBridge', {
+      getMeta: () => JSON.stringify({ mime: 'image/webp', chunks: chunks.length, ...about }),
+      getChunk: (_: string, index: number) => chunks[index],
+      forget,
+    })
+  }
+
+  test('hands a picture over in pieces; the same one twice is sent once', async () => {
+    app([btoa('abc'), btoa('def')], { name: 'my gif!' })
+    expect(await Promise.all([receive('t1'), receive('t1')])).toEqual([true, true])
+    await vi.waitFor(() => expect(sent()).toEqual(['my_gif_.webp']))
+    expect(await (site.asked('send')[0]!.body.file as File).text()).toBe('abcdef')
+    expect(forget).toHaveBeenCalledWith('t1')
+  })
+
+  test('is refused when a piece is missing, or nobody can write here', async () => {
+    app([btoa('abc'), '', btoa('ghi')])
+    expect(await receive('t2')).toBe(false)
+    chat.currentConv!.my_can_write = 0
+    app([btoa('abc')])
+    expect(await receive('t3')).toBe(false)
+    expect(sent()).toEqual([])
+  })
+})
+
+describe('photos', () => {
+  const photos = ['1.png', '2.png', '3.png'].map((name) => file(name, 'image/png'))
+
+  beforeEach(() => {
+    vi.stubGlobal('__kvdPhotoOutboxScope', 'anna-1')
+    vi.stubGlobal('KVDPelorixImageUploadRuntime', { version: 2, createPhotoOutbox })
+  })
+
+  test('are shown together at once, sent beside other files, and kept until the server has them', async () => {
+    site.answer('send', new Error('no network'))
+    mediaSend.qxSending = true
+    await kvdQxSendPickedMediaNow(photos)
+    mediaSend.qxSending = false
+    expect([rows().length, rows()[0]!.querySelectorAll('.is-sending').length]).toEqual([1, 3])
+    await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(3))
+
+    // The page ends, and another one begins.
+    stopPhotoOutbox()
+    page.log.replaceChildren()
+    site.requests = []
+    site.answer('send', stores)
+    await kvdQxSendPickedMediaNow([file('4.png', 'image/png')])
+    await vi.waitFor(() => expect(sent().toSorted()).toEqual(['1.png', '2.png', '3.png', '4.png']))
+    expect(site.asked('send')[0]!.body).toMatchObject({ photo_outbox_scope: 'anna-1', conversation_id: '1' })
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+    await vi.waitFor(() => expect(page.log.textContent).not.toContain('Küldés'))
+  })
+
+  test('that are refused stand alone with the reason, and can be sent again or dropped', async () => {
+    site.answer('send', (request) =>
+      (request.body.file as File).name === '2.png' ? { ok: false, err: 'too_big' } : stores(request),
+    )
+    await kvdQxSendPickedMediaNow(photos)
+    await vi.waitFor(() => expect(page.log.textContent).toContain('Nem ment el: túl nagy a fájl'))
+    await vi.waitFor(() => expect(sent()).toEqual(['1.png', '2.png', '3.png']))
+    await vi.waitFor(() => expect(page.log.textContent).not.toContain('Küldés'))
+    const press = (label: string) =>
+      [...page.log.querySelectorAll('button')].find(({ textContent }) => textContent === label)!.click()
+    press('Újrapróbálás')
+    await vi.waitFor(() => expect(sent()).toHaveLength(4))
+    await vi.waitFor(() => expect(page.log.textContent).toContain('túl nagy a fájl'))
+    press('Eltávolítás')
+    expect(rows().map((row) => row.querySelectorAll('.kvdPelorixMediaGroupItem').length)).toEqual([2])
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+  })
+
+  test('for which there is no room are offered again by the send button', async () => {
+    const enqueue = vi.fn(() => false)
+    const idle = { restore: () => {}, settle: () => {}, wake: () => {}, paint: () => {}, stop: () => {}, enqueue }
+    vi.stubGlobal('KVDPelorixImageUploadRuntime', { version: 2, createPhotoOutbox: () => idle })
+    await kvdQxSendPickedMediaNow(photos)
+    expect(document.body.textContent).toContain('Túl sok kép vár küldésre.')
+    expect(page.send!.classList.contains('kvdSendHasText')).toBe(true)
+    enqueue.mockReturnValue(true)
+    await sendMsg()
+    await sendMsg()
+    expect(enqueue).toHaveBeenCalledTimes(2)
+  })
+
+  test('are made smaller when they are large', async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 4096, height: 1000 })
+    canvas.getContext('2d')!.fillRect(0, 0, 99, 99)
+    const photo = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', 1))
+    const smaller = await prepareImageFile(new File([photo!], 'a.jpg', { type: 'image/jpeg' }))
+    expect(await createImageBitmap(smaller!)).toMatchObject({ width: 2048, height: 500 })
+    expect(await prepareImageFile(smaller!)).toBeUndefined()
+  })
+})

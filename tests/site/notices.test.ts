@@ -1,0 +1,64 @@
+/** The room of the website's notices: who sees it, who writes there, and whom it may disturb. */
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startPushService, type PushService } from './push-service.ts'
+import { startSite, type SignedIn, type TestSite } from './server.ts'
+
+let service: PushService
+let site: TestSite
+let halvo: SignedIn
+let anna: SignedIn
+let bence: SignedIn
+
+beforeAll(async () => {
+  service = await startPushService()
+  site = await startSite({ env: service.env, members: ['Anna', 'Bence', 'Halvo'] })
+  ;[halvo, anna, bence] = await Promise.all([site.signIn('Halvo'), site.signIn('Anna'), site.signIn('Bence')])
+})
+
+afterAll(async () => {
+  await site?.stop()
+  service?.close()
+})
+
+const roomOf = async (member: SignedIn) =>
+  (await member.api('state')).conversations.find(({ name }: { name: string }) => name === 'Weboldal értesítések')
+
+test('its owner lets members in, to read or to write', async () => {
+  const room = await roomOf(halvo)
+  expect(room).toMatchObject({ type: 'common', created_by: 'system:web_notifications', my_can_write: 1 })
+  expect(await roomOf(anna)).toBeUndefined()
+  const of = { conversation_id: room.id }
+  expect(await halvo.api('conversation_visibility_get', of)).toEqual({
+    ok: true,
+    members: ['Anna', 'Bence', 'Halvo'],
+    access: [{ name: 'Halvo', can_view: 1, can_write: 1 }],
+  })
+
+  const lists = { ...of, view: ['Halvo', 'Anna', 'Bence'], write: ['Halvo', 'Anna'] }
+  expect(await halvo.api('conversation_visibility_set', lists)).toEqual({ ok: true })
+  expect([(await roomOf(anna)).my_can_write, (await roomOf(bence)).my_can_write]).toEqual([1, 0])
+  expect(await bence.api('send', { ...of, body: 'Én is!' })).toMatchObject({ ok: false, err: 'readonly' })
+  expect(await anna.api('rename_conversation', { ...of, name: 'Enyém' })).toMatchObject({ err: 'forbidden' })
+  for (const action of ['get', 'set']) {
+    expect(await anna.api(`conversation_visibility_${action}`, lists)).toMatchObject({ ok: false, err: 'forbidden' })
+  }
+
+  // The notices have a mute of their own.
+  const phone = service.subscribe()
+  await bence.api('push_subscribe', { sub: phone.sub })
+  const { web_notify_mute_until } = await bence.api('web_notify_mute_set', { mute: 1 })
+  expect((await bence.api('state')).web_notify_mute_until).toBe(web_notify_mute_until)
+  await anna.api('send', { ...of, body: 'csendben' })
+  expect(await bence.api('web_notify_mute_set', { mute: 0 })).toEqual({ ok: true, web_notify_mute_until: 0 })
+  await anna.api('send', { ...of, body: 'Új album' })
+  expect(await phone.got(1)).toMatchObject([
+    { kind: 'web_notify', title: 'Weboldal értesítések', body: 'Anna: Új album' },
+  ])
+
+  // What an editor sends that never loaded.
+  expect(await halvo.api('conversation_visibility_set', { ...of, view: [], write: [] })).toMatchObject({ ok: false })
+  await halvo.api('conversation_visibility_set', { ...of, view: ['Halvo', 'Anna'], write: [] })
+  expect([(await roomOf(halvo)).my_can_write, await roomOf(bence)]).toEqual([1, undefined])
+  await site.restart()
+  expect((await roomOf(anna)).my_can_write).toBe(0)
+})

@@ -1,0 +1,106 @@
+/** Personal reminders: each goes out once, by the open chat or by a push, and into the linked calendar. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { secretToken, startGoogle, type Google } from './google.ts'
+import { startPushService, type PushService } from './push-service.ts'
+import { startSite, until, type SignedIn, type TestSite } from './server.ts'
+
+let service: PushService
+let google: Google
+let site: TestSite
+let anna: SignedIn
+let bence: SignedIn
+
+beforeAll(async () => {
+  service = await startPushService()
+  google = await startGoogle()
+  const NODE_OPTIONS = `${service.env.NODE_OPTIONS} ${google.env.NODE_OPTIONS}`
+  site = await startSite({ env: { ...google.env, NODE_OPTIONS } })
+  anna = await site.signIn('Anna')
+  bence = await site.signIn('Bence')
+})
+
+afterAll(async () => {
+  await site.stop()
+  service.close()
+  google.close()
+})
+
+const now = () => Math.floor(Date.now() / 1000)
+
+test('an open chat is handed each reminder once', async () => {
+  for (const [fields, err] of [
+    [{ note: ' ', remind_at: now() + 60 }, 'empty_note'],
+    [{ note: 'Sátor', remind_at: now() - 65 }, 'past_time'],
+    [{ note: 'Sátor', date: 'holnap', time: '' }, 'past_time'],
+  ] as const) {
+    expect((await anna.api('save_reminder', fields)).err).toBe(err)
+  }
+  // Without a time of the member's own, the site's clock counts: in summer two hours ahead.
+  const summer = await anna.api('save_reminder', { note: 'Nyár', date: '2099-07-01', time: '09:30' })
+  expect(summer.remind_at).toBe(Date.parse('2099-07-01T07:30Z') / 1000)
+
+  const remind_at = now() - 1
+  await anna.api('save_reminder', { note: 'Sátor', remind_at, date: '2099-01-01', time: '00:00' })
+  const listed = async () => (await anna.api('reminders')).reminders
+  const [first] = await listed()
+  expect(first).toMatchObject({ note: 'Sátor', remind_at, sent_at: 0 })
+  await bence.api('delete_reminder', { id: first.id })
+  const { due, next } = await anna.api('due_reminders')
+  expect([due.map(({ id }: { id: number }) => id), next.note]).toEqual([[first.id], 'Nyár'])
+  expect((await anna.api('due_reminders')).due).toEqual([])
+  // What is still to come stands first.
+  expect((await listed()).map(({ note }: { note: string }) => note)).toEqual(['Nyár', 'Sátor'])
+  expect((await bence.api('reminders')).reminders).toEqual([])
+})
+
+test('a closed chat is told by a push, muted or not', async () => {
+  const phone = service.subscribe()
+  await bence.api('push_subscribe', { sub: phone.sub })
+  await bence.api('push_mute_set', { hours: 12 })
+  await bence.api('save_reminder', { note: 'Anyát felhívni', remind_at: now() - 1 })
+  // A page that nobody looks at leaves it to the push.
+  const hidden = await bence.fetch('/chat/?api=due_reminders', { method: 'POST' })
+  expect((await hidden.json()).due).toEqual([])
+  const [push] = await phone.got(1)
+  expect(push).toMatchObject({ kind: 'reminder', title: 'Pelorix emlékeztető', body: 'Anyát felhívni' })
+  expect((await bence.api('due_reminders')).due).toEqual([])
+  expect((await bence.api('reminders')).reminders[0].sent_at).toBeGreaterThan(0)
+})
+
+test('a linked calendar has the reminders, too, and its key stays secret', async () => {
+  const { url } = await anna.api('gcal_auth_url')
+  const asked = new URL(url).searchParams
+  const state = asked.get('state')!
+  expect(asked.get('redirect_uri')).toBe(`${site.address}/google-calendar`)
+  const comeBack = (member: SignedIn, code: string) =>
+    member.fetch(`/google-calendar?${new URLSearchParams({ code, state })}`)
+  const isLinked = async (member: SignedIn) => (await member.api('gcal_status')).connected
+  // Somebody else's link would give them this calendar's reminders.
+  await comeBack(bence, 'jo-kod')
+  await comeBack(anna, 'rossz-kod')
+  expect([await isLinked(anna), await isLinked(bence)]).toEqual([0, 0])
+  expect((await anna.api('gcal_events')).err).toBe('not_connected')
+  expect((await comeBack(anna, 'jo-kod')).headers.get('location')).toBe('/chat/')
+  expect(await anna.api('gcal_status')).toMatchObject({ configured: 1, connected: 1, google_email: 'anna@example.hu' })
+
+  const remind_at = now() + 3600
+  expect((await anna.api('save_reminder', { note: 'Sátor', remind_at, gcal: 1 })).gcal).toEqual({ ok: true })
+  expect((await anna.api('gcal_events', { days: 7, max: 30 })).events).toEqual([
+    { summary: 'Sátor', start_at: remind_at, htmlLink: '' },
+  ])
+  const [{ id }] = (await anna.api('reminders')).reminders
+  await anna.api('delete_reminder', { id })
+  expect(google.events).toEqual([])
+
+  const files = readdirSync(site.dataFolder, { withFileTypes: true }).filter((entry) => entry.isFile())
+  const stored = files.map(({ name }) => readFileSync(join(site.dataFolder, name), 'latin1')).join()
+  expect(stored).toContain('anna@example.hu')
+  expect(stored + site.output()).not.toContain(secretToken)
+
+  await anna.api('gcal_disconnect')
+  await until(() => google.revoked.includes(secretToken))
+  expect(await isLinked(anna)).toBe(0)
+  expect((await anna.api('save_reminder', { note: 'Sátor', remind_at, gcal: 1 })).gcal).toEqual({ ok: false })
+})

@@ -1,0 +1,94 @@
+/** Members send each other pictures and films. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { root } from '../../tools/setup.mjs'
+import { arrive, newGroup, openSite, send, site, soon } from './members.ts'
+
+openSite()
+
+const pictures = ['lake-sunset', 'lights', 'red-hills'].map((name) => join(root, `art/pictures/${name}.jpg`))
+
+async function pick(page: Page, button: string, files: Parameters<Page['setInputFiles']>[1]): Promise<void> {
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: button }).click()
+  await (await chooser).setFiles(files)
+}
+
+/** How many pictures of the newest album can be seen, and whether it is still on its way. */
+const album = (page: Page) =>
+  page
+    .locator('.kvdPelorixMediaGroupMsg')
+    .last()
+    .evaluate((row) => ({
+      seen: [...row.querySelectorAll('img')].filter((picture) => picture.complete && picture.naturalWidth).length,
+      waits: row.querySelector('.is-sending') !== null,
+    }))
+
+test('photos stand at once, and arrive although the page that sent them has ended', async () => {
+  await newGroup(await site.signIn('Anna'), 'Képek', 'Sziasztok!')
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
+  await Promise.all([anna, bence].map((member) => member.openConversation('Képek')))
+  anna.line.cut()
+  await pick(anna.page, 'Képek küldése', pictures)
+  await soon(() => album(anna.page)).toEqual({ seen: 3, waits: true })
+  const later = await anna.newTab()
+  await anna.page.close()
+  anna.line.mend()
+  await later.visit()
+  await soon(() => album(bence.page)).toEqual({ seen: 3, waits: false })
+  await soon(() => album(later.page)).toEqual({ seen: 3, waits: false })
+})
+
+test('a film shows what it is about before anybody plays it', async () => {
+  await newGroup(await site.signIn('Anna'), 'Filmek', 'Sziasztok!')
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
+  await Promise.all([anna, bence].map((member) => member.openConversation('Filmek')))
+  await pick(anna.page, 'Videó küldése', { name: 'film.webm', mimeType: 'video/webm', buffer: await film(anna.page) })
+  const still = bence.page.locator('img.kvdPelorixVideoThumb')
+  await soon(() => still.evaluateAll(([image]) => (image as HTMLImageElement)?.naturalWidth)).toBe(64)
+  expect(await anna.sends()).toBe(0)
+})
+
+test('a photo is looked at large, and a swipe leads to the one of long ago', async () => {
+  const bence = await site.signIn('Bence')
+  const conversation = await newGroup(bence, 'Régi képek')
+  for (const [at, picture] of pictures.slice(0, 2).entries()) {
+    const form = new FormData()
+    form.set('conversation_id', String(conversation))
+    form.set('file', new File([new Uint8Array(readFileSync(picture))], 'kép.jpg', { type: 'image/jpeg' }))
+    await bence.api('send', form)
+    await send(bence, conversation, ...Array.from({ length: at ? 1 : 120 }, (_, text) => `${text}.`))
+  }
+  const { page, openConversation } = await arrive('Anna')
+  await openConversation('Régi képek')
+  const place = () => page.locator('.kvdQxMediaViewerCounter').textContent()
+  await page.locator('.kvdPelorixFileCard.is-image').last().tap()
+  await soon(place).toBe('2 / 2')
+  const touch = await page.context().newCDPSession(page)
+  for (const [type, ...x] of [['touchStart', 100], ['touchMove', 180], ['touchMove', 260], ['touchEnd']] as const) {
+    await touch.send('Input.dispatchTouchEvent', { type, touchPoints: x.map((at) => ({ x: at, y: 400 })) })
+  }
+  await soon(place).toBe('1 / 2')
+  await page.evaluate('kvdPelorixHandleNativeBack()')
+  expect(await page.locator('#kvdQxMediaViewer2').isVisible()).toBe(false)
+  expect(await page.locator('#kvdPelorixPanel.home-mode').count()).toBe(0)
+})
+
+/** Records a short one. */
+async function film(page: Page): Promise<Buffer> {
+  const bytes = await page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 48 })
+    const drawing = canvas.getContext('2d')!
+    const timer = setInterval(() => drawing.fillRect(0, 0, Math.random() * 64, 48), 20)
+    const recorder = new MediaRecorder(canvas.captureStream(), { mimeType: 'video/webm' })
+    const recorded = new Promise<Blob>((done) => (recorder.ondataavailable = ({ data }) => done(data)))
+    recorder.start()
+    setTimeout(() => recorder.stop(), 800)
+    const content = await (await recorded).arrayBuffer()
+    clearInterval(timer)
+    return [...new Uint8Array(content)]
+  })
+  return Buffer.from(bytes)
+}
