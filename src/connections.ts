@@ -38,7 +38,6 @@ import { catchUpOnceListening, followRealtimeEvent } from './live/refresh-batch.
 import { loadState } from './live/state-load.ts'
 import { updateTypingIndicator } from './live/typing-line.ts'
 import { onOpeningScroll } from './message-view/opening-scroll.ts'
-import { qxNotifyServiceWorkerState } from './notify/client-state.ts'
 import { kvdQxSetConversationMuteTransportStateV635 } from './notify/conversation-mutes.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './notify/local-traces.ts'
 
@@ -51,7 +50,6 @@ export function connectRooms(): void {
     selectConv,
     renderHome,
     renderHeader,
-    qxNotifyServiceWorkerState,
     kvdQxEnsureBlockedNotice,
     kvdQxScheduleAndroidLivePruneV832,
   })

@@ -8,12 +8,17 @@ import { iconButton } from './shell-parts.ts'
 
 /** The first button of a dialog about the account closes it. */
 const top = (title: string, closeId: string): Markup =>
-  html`<div class="accountDialogTop"><strong>${title}</strong>${iconButton(closeId, 'Bezárás', close)}</div>`
+  html`<div class="sheetTop"><strong>${title}</strong>${iconButton(closeId, 'Bezárás', close)}</div>`
 
 /** Inside the panel, since the colour wheel reads colours that the client writes there. */
-export const profileDialog = html`<div id="kvdPelorixProfileModal" class="accountDialog" hidden aria-hidden="true">
+export const profileDialog = html`<div
+    id="kvdPelorixProfileModal"
+    class="accountDialog layer"
+    hidden
+    aria-hidden="true"
+  >
     <div data-profile-close="1"></div>
-    <div class="accountDialogCard" role="dialog" aria-modal="true" aria-label="Profil">
+    <div class="accountDialogCard sheet" role="dialog" aria-modal="true" aria-label="Profil">
       ${top('Profil', 'kvdPelorixProfileCloseBtn')}
       <div class="kvdPelorixProfileBody">
         <div class="kvdPelorixProfileHead">
@@ -25,11 +30,11 @@ export const profileDialog = html`<div id="kvdPelorixProfileModal" class="accoun
         </div>
         <label for="kvdPelorixProfileNameInput">Megjelenített név</label>
         <div class="kvdPelorixProfileNameRow">
-          <input type="text" id="kvdPelorixProfileNameInput" maxlength="80" autocomplete="nickname" />
+          <input type="text" id="kvdPelorixProfileNameInput" class="field" maxlength="80" autocomplete="nickname" />
           ${iconButton('kvdPelorixProfileNameEditBtn', 'Név szerkesztése', edit)}
         </div>
         <label for="kvdPelorixProfileEmailInput">Email cím</label>
-        <input type="email" id="kvdPelorixProfileEmailInput" maxlength="254" autocomplete="email" />
+        <input type="email" id="kvdPelorixProfileEmailInput" class="field" maxlength="254" autocomplete="email" />
         <div id="kvdPelorixBubbleColorGrid"></div>
         <button type="button" id="kvdPelorixProfileSaveBtn">Mentés</button>
         <div id="kvdPelorixProfileStatus" class="kvdPelorixProfileStatus" role="status"></div>
@@ -66,18 +71,23 @@ interface ListDialog {
 
 /** A titled list over a shade: devices, and the owner's tools for devices and access codes. */
 const listDialog = ({ name, title, shade }: ListDialog): Markup =>
-  html`<div id="${name}Modal" class="accountDialog kvdQxLoginDevicesModal" hidden aria-hidden="true">
+  html`<div id="${name}Modal" class="accountDialog layer kvdQxLoginDevicesModal" hidden aria-hidden="true">
     <div ${shade}></div>
-    <div class="accountDialogCard" role="dialog" aria-modal="true" aria-label="${title}">
+    <div class="accountDialogCard sheet" role="dialog" aria-modal="true" aria-label="${title}">
       ${top(title, `${name}Close`)}
       <div id="${name}Status" class="kvdQxLoginDevicesStatus" role="status"></div>
       <div id="${name}List" class="kvdQxLoginDevicesList"></div>
     </div>
   </div>`
 
-const giftPermissionsDialog = html`<div id="kvdQxGiftPermissionsModal" class="accountDialog" hidden aria-hidden="true">
+const giftPermissionsDialog = html`<div
+  id="kvdQxGiftPermissionsModal"
+  class="accountDialog layer"
+  hidden
+  aria-hidden="true"
+>
   <div data-gift-permissions-close="1"></div>
-  <div class="accountDialogCard" role="dialog" aria-modal="true" aria-label="Ajándékjogosultságok">
+  <div class="accountDialogCard sheet" role="dialog" aria-modal="true" aria-label="Ajándékjogosultságok">
     ${top('Ajándékjogosultságok', 'kvdQxGiftPermissionsClose')}
     <select id="kvdQxGiftPermissionsMember" aria-label="Tag"></select>
     <div id="kvdQxGiftPermissionsStatus" role="status"></div>

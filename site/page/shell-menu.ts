@@ -68,9 +68,16 @@ const identity = html`<div id="kvdQxMenuIdentityTop" class="kvdQxMenuHidden" ${s
 
 const reminders = html`${entry('kvdPelorixReminderBtn', 'Emlékeztető', reminder, raw('aria-expanded="false" aria-controls="kvdPelorixReminderPanel"'))}
   <div id="kvdPelorixReminderPanel" hidden>
-    <input type="date" id="kvdPelorixReminderDate" aria-label="Nap" />
-    <input type="time" id="kvdPelorixReminderTime" aria-label="Időpont" />
-    <input type="text" id="kvdPelorixReminderNote" placeholder="Jegyzet" aria-label="Jegyzet" maxlength="500" />
+    <input type="date" id="kvdPelorixReminderDate" class="field" aria-label="Nap" />
+    <input type="time" id="kvdPelorixReminderTime" class="field" aria-label="Időpont" />
+    <input
+      type="text"
+      id="kvdPelorixReminderNote"
+      class="field"
+      placeholder="Jegyzet"
+      aria-label="Jegyzet"
+      maxlength="500"
+    />
     <button type="button" id="kvdPelorixReminderSave">Mentés</button>
     <div id="kvdPelorixReminderStatus" role="status"></div>
     <div id="kvdPelorixReminderList"></div>

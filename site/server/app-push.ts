@@ -6,6 +6,7 @@
 import type { FastifyInstance } from 'fastify'
 import type { WebSocket } from 'ws'
 import { isFromOurPages } from './api.ts'
+import { nowSeconds } from './clock.ts'
 import type { Push } from './push-delivery.ts'
 import { Refusal } from './refusal.ts'
 import { callerOf } from './sessions.ts'
@@ -32,7 +33,7 @@ const sendToPhone: AppSender = async (token, push) => {
 
 export const pushToApp: AppSender = async (token, push) => {
   const status = await sendToPhone(token, push)
-  lastPushes.set(token, { push, status, at: Math.floor(Date.now() / 1000) })
+  lastPushes.set(token, { push, status, at: nowSeconds() })
   return status
 }
 

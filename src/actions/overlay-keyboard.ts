@@ -8,8 +8,7 @@ import {
   kvdQxRestoreComposerSelectionForReactionV356,
   kvdQxSaveComposerSelectionForReactionV356,
 } from '../composer/keyboard.ts'
-import { moveByArrow, shownControls } from '../core/arrow-keys.ts'
-import { tabWithin } from '../core/tab-within.ts'
+import { moveByArrow, shownControls, tabWithin } from '../core/layer-keys.ts'
 
 let cameFrom: Element | null = null
 

@@ -4,6 +4,7 @@
  */
 import close from '../../art/icons/close.svg'
 import { kvdQxIsMobileComposerSurfaceV780 } from '../composer/keyboard.ts'
+import { searchField } from '../core/fields.ts'
 import { icon } from '../core/icons.ts'
 import { fill, html, type Markup } from '../core/text.ts'
 import {
@@ -23,14 +24,7 @@ import { reactToPressed } from './reactions.ts'
 
 const frame = html`<div class="kvdReactionSheetHandle" aria-hidden="true"></div>
   <div class="kvdReactionSheetSearchWrap">
-    <input
-      type="search"
-      class="searchField"
-      placeholder="Keresés"
-      aria-label="Keresés"
-      autocomplete="off"
-      spellcheck="false"
-    />
+    ${searchField()}
     <button type="button" class="kvdReactionSheetClose" aria-label="Bezárás">${icon(close)}</button>
   </div>
   <div class="kvdReactionSheetBody"></div>`

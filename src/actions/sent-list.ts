@@ -152,7 +152,7 @@ function tap(event: MouseEvent): void {
 
 function openLink({ url }: SentLink): void {
   const address = webAddress(url)
-  if (address && /^https?:$/.test(address.protocol)) window.open(address, '_blank', 'noopener,noreferrer')
+  if (address) window.open(address, '_blank', 'noopener,noreferrer')
 }
 
 async function copyLink({ url }: SentLink, button: HTMLElement): Promise<void> {

@@ -3,7 +3,7 @@
  * only where it has changed, and is asked for when an answer names one that is not here yet.
  */
 import { chat, me } from '../core/chat.ts'
-import { guard } from '../core/guard.ts'
+import { followers } from '../core/followers.ts'
 import type { ApiResult, State } from '../core/records.ts'
 import { isRecord } from '../core/text.ts'
 import { api, onAnswer } from '../core/transport.ts'
@@ -23,16 +23,11 @@ let request: { account: string; done: Promise<void> } | undefined
 /** What the followers have heard of. */
 let told = ''
 
-const followers: (() => void)[] = []
-
+const changes = followers()
 /** Follows every change of what there is to send. */
-export function onGiftsChanged(follower: () => void): void {
-  followers.push(follower)
-}
+export const onGiftsChanged = changes.add
 
-export function tellGiftsChanged(): void {
-  for (const follow of followers) guard(follow)
-}
+export const tellGiftsChanged = changes.tell
 
 export function installGiftCatalogue(): void {
   onAnswer(({ name }) => {

@@ -4,7 +4,8 @@
  * between the frames; what happens within a gift (a drink that sinks, chips that go) stands in the style sheet.
  */
 import { chat, me } from '../core/chat.ts'
-import { guard, guardAsync } from '../core/guard.ts'
+import { followers } from '../core/followers.ts'
+import { guardAsync } from '../core/guard.ts'
 import { inHomeMode, publish, qxPageVisible } from '../core/page.ts'
 import { build, html, noMarkup, raw, type Markup } from '../core/text.ts'
 import { isDrawn, kvdQxGiftAssetSrc, kvdQxPhotoGiftV1, photoAddress, photoHtml, type PhotoGift } from './gift-art.ts'
@@ -23,12 +24,9 @@ interface Flyer {
   fades: number
 }
 
-const followers: ((gift: Gift, overlay: Element) => void)[] = []
-
+const starts = followers<[gift: Gift, overlay: Element]>()
 /** Follows every start of a flight. */
-export function onGiftFlight(follower: (gift: Gift, overlay: Element) => void): void {
-  followers.push(follower)
-}
+export const onGiftFlight = starts.add
 
 export function installGiftFlights(): void {
   publish('kvdQxPlayBeerGift', kvdQxPlayBeerGift)
@@ -65,7 +63,7 @@ function fly(gift: Gift, { look, fades }: Flyer): void {
   flyer.animate(isStill ? appearing(keyboard) : rising(keyboard, fades), { duration: flightMs, fill: 'forwards' })
   if (gift.sprite) showFrames(overlay, gift.sprite)
   setTimeout(() => overlay.remove(), flightMs)
-  for (const follow of followers) guard(() => follow(gift, overlay))
+  starts.tell(gift, overlay)
 }
 
 /** The way up in px: most of what can be seen above the keyboard. */

@@ -4,7 +4,7 @@
  */
 import { chat } from '../core/chat.ts'
 import { pageGlobal } from '../core/page.ts'
-import { isRecord, trimmed } from '../core/text.ts'
+import { isRecord, trimmed, withoutAccents } from '../core/text.ts'
 import type { Message } from '../core/records.ts'
 
 export interface Gift {
@@ -130,12 +130,6 @@ export function kvdQxCanUseGiftV413(id: unknown): boolean {
 
 /** The rule for whom nobody has decided otherwise. */
 export const isGrantedTo = (member: string, id: string): boolean =>
-  !restricted.includes(id) || owners.includes(withoutAccents(member))
+  !restricted.includes(id) || owners.includes(withoutAccents(member.toLowerCase()))
 
 const currentMember = (): string => trimmed(chat.state?.me || pageGlobal<string>('KVD_QXCHAT_ME'))
-
-const withoutAccents = (name: string): string =>
-  name
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')

@@ -6,11 +6,10 @@ import close from '../../art/icons/close.svg'
 import { chat } from '../core/chat.ts'
 import { icon } from '../core/icons.ts'
 import { onNewIntent } from '../core/intent.ts'
-import { lendFocus } from '../core/lent-focus.ts'
+import { closeLayer, openLayer } from '../core/layers.ts'
 import { kvdQxRegisterMenuSyncV578 } from '../core/menu-sync.ts'
 import { $, page, publish } from '../core/page.ts'
 import { onSessionEnd } from '../core/session-end.ts'
-import { tabWithin } from '../core/tab-within.ts'
 import { build, fill, html, isRecord, noMarkup, num, type Markup } from '../core/text.ts'
 import { giftHtml } from './gift-art.ts'
 import { kvdQxRefreshGiftCatalogV1, onGiftsChanged } from './gift-catalogue.ts'
@@ -20,7 +19,6 @@ import { kvdQxGiftById } from './gift-messages.ts'
 let overlay: HTMLElement | undefined
 /** The conversation that the open picker chooses for, 0 while it is closed. */
 let conversation = 0
-let returnFocus: (() => void) | undefined
 
 export function installGiftPicker(): void {
   publish('kvdQxOpenGiftModal', openGiftModal)
@@ -48,22 +46,18 @@ export function openGiftModal(wanted?: unknown): void {
   conversation = id
   if (!overlay?.isConnected) page.panel.append((overlay = buildPicker()))
   paint()
-  overlay.classList.add('open')
-  overlay.setAttribute('aria-hidden', 'false')
-  returnFocus = lendFocus(overlay, overlay.querySelector<HTMLElement>('.kvdQxGiftPickerBox')!)
+  openLayer(overlay, closeGiftModal, overlay.querySelector<HTMLElement>('.kvdQxGiftPickerBox'))
 }
 
 export function closeGiftModal(): void {
   if (!conversation || !overlay) return
   conversation = 0
-  returnFocus?.()
-  overlay.classList.remove('open')
-  overlay.setAttribute('aria-hidden', 'true')
+  closeLayer(overlay)
 }
 
 function buildPicker(): HTMLElement {
   const made = build(
-    html`<div id="kvdQxGiftPickerOverlay" class="kvdQxGiftPickerOverlay" aria-hidden="true">
+    html`<div id="kvdQxGiftPickerOverlay" class="kvdQxGiftPickerOverlay" hidden>
       <div class="kvdQxGiftPickerBox" role="dialog" aria-modal="true" aria-label="Ajándék választása" tabindex="-1">
         <div class="kvdQxGiftPickerTop">
           <h2>Ajándék / cucc választása</h2>
@@ -79,7 +73,6 @@ function buildPicker(): HTMLElement {
     </div>`,
   )
   made.addEventListener('click', press)
-  made.addEventListener('keydown', pressKey)
   return made
 }
 
@@ -88,13 +81,6 @@ function press({ target }: Event): void {
   const tile = target.closest<HTMLElement>('[data-gift-id]')
   if (tile && kvdQxQuickGiftEnabledV1()) kvdQxSaveQuickGift(tile.dataset.giftId!, conversation)
   if (tile || target === overlay || target.closest('[data-gift-close]')) closeGiftModal()
-}
-
-function pressKey(event: KeyboardEvent): void {
-  if (event.key === 'Tab') tabWithin(overlay!, event)
-  if (event.key !== 'Escape') return
-  event.preventDefault()
-  closeGiftModal()
 }
 
 /** Draws the tiles anew. The one that had the focus gets it back. */

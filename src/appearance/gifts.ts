@@ -1,12 +1,9 @@
 /** Starts what there is about gifts, before the first messages come. */
+import { guardEach } from '../core/guard.ts'
 import { installGiftArrivals } from './gift-arrivals.ts'
 import { installGiftCatalogue } from './gift-catalogue.ts'
 import { installGiftFlights } from './gift-flight.ts'
 import { installGiftPicker } from './gift-picker.ts'
 
-export function installGifts(): void {
-  installGiftCatalogue()
-  installGiftArrivals()
-  installGiftFlights()
-  installGiftPicker()
-}
+export const installGifts = (): void =>
+  guardEach(installGiftCatalogue, installGiftArrivals, installGiftFlights, installGiftPicker)

@@ -3,6 +3,7 @@
  * box the arrows lead through the messages, whose actions open with Enter.
  */
 import { inHomeMode, page } from '../core/page.ts'
+import { scrollByPage } from '../message-view/member-scroll.ts'
 import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
 import { focusComposer } from './keyboard.ts'
 import { composerShowsText, kvdQxMoveCaretToEnd } from './rich-input.ts'
@@ -12,9 +13,12 @@ export function installDesktopKeys(): void {
   page.panel.addEventListener('keydown', goThroughMessages)
 }
 
-/** Whoever has the focus keeps it, but for the header's buttons: a menu that has closed gave it back to them. */
+/** What has been pressed keeps the focus, but has no use for letters. */
+const idle = 'body, .kvdPelorixHeadBtn, .kvdPelorixFoot > button, .kvdPelorixInputWrap > button'
+
+/** Whoever else has the focus keeps it. */
 export function focusIdleComposer(): void {
-  const isIdle = document.activeElement?.matches('body, .kvdPelorixHeadBtn') && !inHomeMode()
+  const isIdle = document.activeElement?.matches(idle) && !inHomeMode()
   if (isIdle && page.inp && kvdQxIsDesktopWebComposer()) kvdQxMoveCaretToEnd(page.inp)
 }
 
@@ -25,6 +29,11 @@ const writes = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
 function goThroughMessages(press: KeyboardEvent): void {
   const { key, target } = press
   const isInBox = target === page.inp
+  const direction = { PageUp: -1, PageDown: 1 }[key]
+  if (isInBox && direction && page.inp!.scrollHeight <= page.inp!.clientHeight) {
+    press.preventDefault()
+    return scrollByPage(direction)
+  }
   if (!['ArrowUp', 'ArrowDown', 'Escape'].includes(key)) return
   if (isInBox && (key !== 'ArrowUp' || composerShowsText())) return
   const buttons = [...page.log.querySelectorAll<HTMLElement>('[data-msg-more]')]

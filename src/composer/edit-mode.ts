@@ -3,6 +3,7 @@
  * back when the edit ends, whatever ends it. How a changed text is saved is up to the room that began the edit.
  */
 import { ask } from '../core/ask.ts'
+import { takeBackPresses } from '../core/back-press.ts'
 import { chat } from '../core/chat.ts'
 import { page } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
@@ -21,6 +22,7 @@ interface Edit {
 }
 
 let edit: Edit | undefined
+let releaseBack = (): void => {}
 
 export function openEditModal(message: Message, save: () => unknown): void {
   const box = composerInput()
@@ -30,6 +32,7 @@ export function openEditModal(message: Message, save: () => unknown): void {
   edit = { save, replyTo: chat.replyTo, replied: chat.msgStore.get(String(chat.replyTo)) }
   clearReply()
   chat.kvdPelorixEditTarget = { ...message }
+  releaseBack = takeBackPresses(page.inp!)
   page.panel.classList.add('kvdComposerEditing')
   box.ariaLabel = box.placeholder = 'Üzenet szerkesztése'
   box.value = message.body ?? ''
@@ -44,6 +47,7 @@ export function closeEditModal({ focus = false } = {}): void {
   if (!edit || !box) return
   const { replyTo, replied } = edit
   edit = undefined
+  releaseBack()
   chat.kvdPelorixEditTarget = null
   page.panel.classList.remove('kvdComposerEditing')
   box.removeAttribute('aria-invalid')

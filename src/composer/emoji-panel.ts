@@ -2,7 +2,8 @@
  * Emoji for those who write on a desktop; phones have them on their keyboard. The smiley opens a panel with the page's
  * catalogue, and what is picked there goes in at the caret.
  */
-import { moveByArrow } from '../core/arrow-keys.ts'
+import { searchField } from '../core/fields.ts'
+import { moveByArrow } from '../core/layer-keys.ts'
 import { guard } from '../core/guard.ts'
 import { onNewIntent } from '../core/intent.ts'
 import { $, inHomeMode, page, pageGlobal } from '../core/page.ts'
@@ -110,14 +111,7 @@ function kvdQxRenderComposerEmoji(): void {
   const shown = shownCategory()
   fill(
     panel,
-    html`<input
-        type="search"
-        class="searchField"
-        placeholder="Hangulatjel keresése"
-        aria-label="Hangulatjel keresése"
-        autocomplete="off"
-        spellcheck="false"
-      />
+    html`${searchField('Hangulatjel keresése')}
       <div class="kvdQxEmojiTitle" role="status">${shown.title}</div>
       <div class="kvdQxEmojiGrid">${picks(shown.items)}</div>
       <div class="kvdQxEmojiTabs">${categories.map((category) => tab(category, category === shown))}</div>`,

@@ -4,7 +4,8 @@
  */
 import { refreshComposer } from '../composer/composer-size.ts'
 import { qxRestoreDraftFor, qxSaveDraftFor } from '../composer/drafts.ts'
-import { composerInput, type ComposerInput } from '../composer/rich-input.ts'
+import { focusComposer } from '../composer/keyboard.ts'
+import { composerInput, kvdQxMoveCaretToEnd, type ComposerInput } from '../composer/rich-input.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxThreadIsBlocked } from '../core/conversations.ts'
 import { kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
@@ -27,8 +28,6 @@ export const kvdQxIsCurrentBlocked = (): boolean => kvdQxThreadIsBlocked(openRec
 
 export const kvdQxIsCurrentReadonly = (): boolean =>
   openRecord() !== null && !kvdQxIsCurrentBlocked() && !kvdQxCanWrite(openRecord())
-
-export const kvdQxCannotSendCurrent = (): boolean => kvdQxIsCurrentBlocked() || kvdQxIsCurrentReadonly()
 
 /** A page that has just started learns in a moment whether the two are still friends: until then nothing looks locked. */
 function showsReadonly(): boolean {
@@ -56,8 +55,13 @@ export function kvdQxSyncBlockedComposer(): void {
   else if (box.readOnly) unlock(box)
 }
 
+/** Whom the lock interrupted while they wrote. A network that fails for a moment lets them go on. */
+let interrupted = { conversation: 0, at: 0 }
+const momentMs = 5000
+
 function lock(box: ComposerInput, placeholder: string): void {
   if (!box.readOnly) {
+    interrupted = { conversation: document.activeElement === page.inp ? chat.current : 0, at: Date.now() }
     qxSaveDraftFor(chat.current)
     box.value = ''
     box.readOnly = true
@@ -70,6 +74,12 @@ function unlock(box: ComposerInput): void {
   box.readOnly = false
   if ([unavailable, readonly].includes(box.placeholder)) box.placeholder = writable
   qxRestoreDraftFor(chat.current)
+  const { conversation, at } = interrupted
+  interrupted = { conversation: 0, at: 0 }
+  if (!conversation || conversation !== chat.current || Date.now() - at > momentMs) return
+  if (document.activeElement !== document.body) return
+  focusComposer()
+  kvdQxMoveCaretToEnd(page.inp!)
 }
 
 interface Notice {

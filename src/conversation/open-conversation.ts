@@ -13,6 +13,7 @@ import { resetTypingSignal } from '../composer/typing-signal.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
 import { ask, type OpenOptions } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
+import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
 import { whenIdle } from '../core/clock.ts'
 import { kvdPelorixIsIOS } from '../core/device-platform.ts'
 import { recall } from '../core/device-store.ts'
@@ -28,7 +29,6 @@ import { kvdQxNativeScrollingV733, logScroll } from '../message-view/log-scroll.
 import { kvdQxResetNativeScrollForConversationOpenV739 } from '../message-view/member-scroll.ts'
 import { stayAtEnd } from '../message-view/opening-scroll.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
-import { qxClearPushForConversation } from '../notify/notifications.ts'
 import { kvdQxArchiveScheduleConversationV743 } from '../store/archive-sync.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 import { kvdQxAndroidEnsureHistoryScrollableV833 } from './android-history.ts'
@@ -37,6 +37,7 @@ import { nextFrame, paintFromDevice, type RowSource } from './first-paint.ts'
 import { renderHeader } from './header.ts'
 import { kvdQxHistoryOpenConversation } from './history-entries.ts'
 import { messageLoad, resetMessageLoad } from './message-load.ts'
+import { qxClearPushForConversation } from './notifications.ts'
 import { olderHistory } from './older-history.ts'
 import { beginOpening } from './opening.ts'
 import { kvdQxArmReadForConversation } from './read-marks.ts'
@@ -138,7 +139,7 @@ function showAround(): void {
 function noteView(id: number, { history }: OpenOptions): void {
   qxRememberView('conversation', id)
   if (history !== false) kvdQxHistoryOpenConversation(id)
-  ask.qxNotifyServiceWorkerState(true)
+  qxNotifyServiceWorkerState(true)
   ask.restartTypingPolling()
 }
 

@@ -5,6 +5,7 @@
  */
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
+import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
 import { kvdPelorixIsIOS } from '../core/device-platform.ts'
 import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
 import type { ApiResult } from '../core/records.ts'
@@ -20,8 +21,8 @@ import {
 } from '../message-view/row-lookup.ts'
 import { memberHoldsLog } from '../message-view/steady-log.ts'
 import { kvdQxScrollUnreadAnchorV752 } from '../message-view/unread-anchor.ts'
-import { qxClearPushForConversation } from '../notify/notifications.ts'
 import { kvdQxAndroidLoadOlderOnDemandV820 } from './android-history.ts'
+import { qxClearPushForConversation } from './notifications.ts'
 import { followOlderHistory } from './older-history.ts'
 import { kvdQxCanMarkRead, kvdQxIsConversationArchivedLocal, readActive } from './read-active.ts'
 
@@ -71,7 +72,7 @@ export function kvdQxArmReadForConversation(id: number, reason?: 'open_initial')
   readActive.kvdQxReadActiveUntil = Date.now() + activeMs
   clearTimeout(reportTimer)
   reportTimer = window.setTimeout(() => {
-    if (readActive.kvdQxReadActiveCid === id) ask.qxNotifyServiceWorkerState()
+    if (readActive.kvdQxReadActiveCid === id) qxNotifyServiceWorkerState()
   }, reportMs)
   markSoon(id, reason ? markMs.opening : markMs.activity, reason !== undefined)
   return true
@@ -82,7 +83,7 @@ export function kvdQxClearReadActive(): void {
   readActive.kvdQxReadActiveCid = 0
   readActive.kvdQxReadActiveUntil = 0
   clearTimeout(markTimer)
-  ask.qxNotifyServiceWorkerState(true)
+  qxNotifyServiceWorkerState(true)
 }
 
 function markSoon(id: number, delayMs: number, opens: boolean): void {

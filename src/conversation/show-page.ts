@@ -30,11 +30,11 @@ import { kvdQxShouldShowSeenForMessage, updateSeen } from '../message-view/seen-
 import { speakNewMessages } from '../message-view/spoken-messages.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
 import { holdLog, memberHoldsLog } from '../message-view/steady-log.ts'
-import { qxClearPushForConversation } from '../notify/notifications.ts'
 import { kvdQxEnsureBlockedNotice } from './composer-lock.ts'
 import type { Load } from './load-plan.ts'
 import type { LoadedPage } from './loaded-page.ts'
 import { emptyLog, removeMissing } from './missing-rows.ts'
+import { qxClearPushForConversation } from './notifications.ts'
 
 /** A log that has grown by less still counts as being at its end. */
 const smallGrowthPx = 180

@@ -12,8 +12,6 @@ export interface Ask {
   selectConv(id: number, options?: OpenOptions): Promise<false | void>
   renderHome(options?: { bootPatchOnly?: boolean }): void
   renderHeader(): void
-  /** Tells the worker, the app and, when forced or due, the server which conversation is on screen. */
-  qxNotifyServiceWorkerState(force?: boolean): void
   /** Locks the composer of a conversation that takes no messages, and says so at the end of its log. */
   kvdQxEnsureBlockedNotice(): void
   /** In the phone app: takes old rows out of a long log, so that writing stays light. */

@@ -6,8 +6,8 @@ import { takeBackPresses } from './back-press.ts'
 import { hasMouse } from './device-platform.ts'
 import { placeDialog, releaseDialog, updateDialogViewportLift } from './dialog-place.ts'
 import { followers } from './followers.ts'
+import { tabWithin } from './layer-keys.ts'
 import { pageGlobal, publish } from './page.ts'
-import { tabWithin } from './tab-within.ts'
 import { build, html } from './text.ts'
 
 export interface DialogOptions {

@@ -4,8 +4,8 @@
  */
 import { takeBackPresses } from './back-press.ts'
 import { hasMouse } from './device-platform.ts'
+import { tabWithin } from './layer-keys.ts'
 import { setHidden } from './page.ts'
-import { tabWithin } from './tab-within.ts'
 
 interface OpenLayer {
   layer: HTMLElement

@@ -10,6 +10,7 @@ import { qxRememberView } from '../conversation/remembered-view.ts'
 import { kvdQxResidentCaptureThreadV738 } from '../conversation/resident-threads.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
+import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
 import { guard } from '../core/guard.ts'
 import { homeFolder } from '../core/home-folder.ts'
 import { inHomeMode, page } from '../core/page.ts'
@@ -37,7 +38,7 @@ export function enterHome(): void {
   kvdQxThemeClearDomV240()
   entered = true
   remembered = false
-  ask.qxNotifyServiceWorkerState()
+  qxNotifyServiceWorkerState()
   // Without events the list is polled far more often than what lies behind a conversation.
   if (!kvdQxRtOpen()) ask.restartPolling()
   ask.restartTypingPolling()

@@ -5,6 +5,7 @@
 import back from '../../art/icons/back.svg'
 import { avatarHtml } from '../core/avatars.ts'
 import { hasMouse } from '../core/device-platform.ts'
+import { searchField } from '../core/fields.ts'
 import { icon } from '../core/icons.ts'
 import { closeLayer, openLayer } from '../core/layers.ts'
 import { displayName } from '../core/names.ts'
@@ -67,7 +68,7 @@ export function visibilityDialog<Own extends Draft>(kind: Kind<Own>): Visibility
   let modal: HTMLElement | undefined
   let draft: Own | undefined
   const part = <T extends HTMLElement = HTMLElement>(selector: string): T => modal!.querySelector<T>(selector)!
-  const searchField = (): HTMLInputElement => part('.searchField')
+  const search = (): HTMLInputElement => part('.searchField')
 
   return { open, close }
 
@@ -75,7 +76,7 @@ export function visibilityDialog<Own extends Draft>(kind: Kind<Own>): Visibility
     close()
     draft = opened
     if (!modal?.isConnected) makeModal()
-    searchField().value = ''
+    search().value = ''
     say('Betöltés…')
     paint()
     openLayer(modal!, close, part('.kvdQxVisibilityBox'))
@@ -86,7 +87,7 @@ export function visibilityDialog<Own extends Draft>(kind: Kind<Own>): Visibility
     if (problem) return
     opened.isLoaded = true
     paint()
-    if (hasMouse()) searchField().focus({ preventScroll: true })
+    if (hasMouse()) search().focus({ preventScroll: true })
   }
 
   function close(): void {
@@ -103,7 +104,7 @@ export function visibilityDialog<Own extends Draft>(kind: Kind<Own>): Visibility
     const made = buildModal(kind)
     modal = made
     made.addEventListener('click', press)
-    searchField().addEventListener('input', paint)
+    search().addEventListener('input', paint)
     page.panel.append(made)
   }
 
@@ -112,7 +113,7 @@ export function visibilityDialog<Own extends Draft>(kind: Kind<Own>): Visibility
     const isReady = draft.isLoaded && !draft.isSaving
     part<HTMLButtonElement>('[data-vis-save]').disabled = !isReady
     kind.paintOptions?.(draft, isReady)
-    const found = draft.people.filter(({ name }) => isFoundBy(searchField().value, name))
+    const found = draft.people.filter(({ name }) => isFoundBy(search().value, name))
     const list = part('.kvdQxVisibilityList')
     const items = found.map((person) => row(person, kind.selfNote))
     keepFocus(list, () => patchList(list, items.length ? items : [nobody]))
@@ -165,15 +166,7 @@ const buildModal = <Own extends Draft>({ id, label, heading, hint, viewHead, opt
         </div>
         <div class="kvdQxVisibilityBody">
           <p class="kvdQxVisibilityHint">${hint}</p>
-          ${options}
-          <input
-            type="search"
-            class="searchField"
-            placeholder="Keresés"
-            aria-label="Keresés"
-            autocomplete="off"
-            spellcheck="false"
-          />
+          ${options} ${searchField()}
           <div class="kvdQxVisibilityHead" aria-hidden="true">
             <span>Tag</span><span>${viewHead}</span><span>Írhat</span>
           </div>

@@ -11,12 +11,12 @@ import { kvdQxWarmBootStateCacheV662 } from '../conversation/offline-view.ts'
 import { openingFromOutsideIsQuiet } from '../conversation/opens-from-outside.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
+import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
 import { stateLoad } from '../core/state-refresh.ts'
 import { fill, html } from '../core/text.ts'
 import { turns } from '../core/turns.ts'
-import { qxNotifyServiceWorkerState } from '../notify/client-state.ts'
 import { startPolling, startTypingPolling, stopPolling, stopTypingPolling } from './polling.ts'
 
 /** When a rescue looks again whether something is still to be loaded, in ms after its start. */

@@ -4,13 +4,13 @@
  * of which no event tells. What is done then stands in background.ts and foreground.ts.
  */
 import { qxRememberCurrentConversation } from '../conversation/remembered-view.ts'
+import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
 import { guard } from '../core/guard.ts'
 import { kvdQxScheduleLocationRefreshV667 } from '../core/location.ts'
 import { publish, qxPageVisible } from '../core/page.ts'
 import { sessionHasEnded } from '../core/session-end.ts'
 import { stateLoad } from '../core/state-refresh.ts'
 import { kvdQxAbortInflightGetsV707 } from '../core/transport.ts'
-import { qxNotifyServiceWorkerState } from '../notify/client-state.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { kvdQxPrepareForBackgroundV708, sendPresenceOffline } from './background.ts'
 import {

@@ -1,6 +1,7 @@
 /** Brings what is on screen in line with a new state: the list, or the open conversation and what it may have missed. */
 import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from '../conversation/composer-lock.ts'
 import { renderHeader } from '../conversation/header.ts'
+import { qxClearPushForConversation } from '../conversation/notifications.ts'
 import { kvdQxLogHasRealChatRows } from '../conversation/offline-restore.ts'
 import { qxConvIdFromHash, qxConvIdFromUrlSearch } from '../conversation/page-address.ts'
 import { qxRememberView } from '../conversation/remembered-view.ts'
@@ -20,7 +21,6 @@ import { kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737 } from '../mess
 import { showCurrentPeople } from '../message-view/current-people.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from '../message-view/seen-avatars.ts'
 import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
-import { qxClearPushForConversation } from '../notify/notifications.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 
 interface NewState {

@@ -125,6 +125,13 @@ function pressKey({ key, target }: KeyboardEvent): void {
   checkEndSoon()
 }
 
+/** For a key that was pressed elsewhere: -1 is up. */
+export function scrollByPage(direction: number): void {
+  begin()
+  page.log.scrollBy(0, direction * 0.9 * page.log.clientHeight)
+  checkEndSoon()
+}
+
 function wheel(): void {
   begin()
   move()

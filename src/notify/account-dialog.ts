@@ -3,9 +3,8 @@
  * keyboard to itself and gives the focus back.
  */
 import { onNewIntent } from '../core/intent.ts'
-import { lendFocus } from '../core/lent-focus.ts'
-import { setHidden } from '../core/page.ts'
-import { tabWithin } from '../core/tab-within.ts'
+import { closeLayer, openLayer } from '../core/layers.ts'
+import { $ } from '../core/page.ts'
 
 export interface AccountDialog {
   open(): void
@@ -14,40 +13,32 @@ export interface AccountDialog {
   keepFocus(): void
 }
 
-/** The line in which a dialog with a list says how things go. */
-export function tellStatus(line: HTMLElement, type: 'ok' | 'err' | '', text: string): void {
-  line.className = `kvdQxLoginDevicesStatus ${type}`.trim()
-  line.textContent = text
-}
+/** Writes the line in which a dialog says how things go. */
+export const statusLine =
+  (id: string) =>
+  (type: 'ok' | 'err' | '', text: string): void => {
+    const line = $(id)
+    if (!line) return
+    for (const kind of ['ok', 'err']) line.classList.toggle(kind, kind === type)
+    line.textContent = text
+  }
 
 /** `closers` are what closes it when pressed; the first is its button. `closed` hears of every end. */
 export function accountDialog(root: HTMLElement, closers: string, closed?: () => void): AccountDialog {
-  let returnFocus: (() => void) | undefined
-
   function close(): void {
     if (root.hidden) return
-    returnFocus?.()
-    setHidden(root, true)
+    closeLayer(root)
     closed?.()
   }
 
   root.addEventListener('click', ({ target }) => {
     if (target instanceof Element && target.closest(closers)) close()
   })
-  document.addEventListener('keydown', (press) => {
-    if (root.hidden || press.defaultPrevented) return
-    if (press.key === 'Tab') tabWithin(root, press)
-    if (press.key !== 'Escape') return
-    press.preventDefault()
-    close()
-  })
   onNewIntent(close)
 
   return {
     open() {
-      if (!root.hidden) return
-      setHidden(root, false)
-      returnFocus = lendFocus(root, root.querySelector<HTMLElement>('button') ?? root)
+      if (root.hidden) openLayer(root, close, root.querySelector('button'))
     },
     close,
     keepFocus() {

@@ -3,6 +3,7 @@
  * needs, lets the site send a first one, and tells how every part of the way has done.
  */
 import { appFact, bridges } from '../core/android-app.ts'
+import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
 import { wait } from '../core/clock.ts'
 import { kvdQxAndroidWebPushForbidden, kvdQxPushMenuPlatformV769 } from '../core/device-platform.ts'
 import { tryRemember } from '../core/device-store.ts'
@@ -17,7 +18,6 @@ import { turns } from '../core/turns.ts'
 import { kvdQxSaveNativeFcmToken } from './android-push-token.ts'
 import { noTokenText, notSavedText, onlyInApp, summaryText, type Facts } from './android-push-words.ts'
 import { kvdQxDisableWebPushForNativeAndroid } from './android-web-push.ts'
-import { qxNotifyServiceWorkerState } from './client-state.ts'
 import { kvdQxSetPushButtonStateV769 } from './push-bell.ts'
 
 /** Those that are only for notifications come first. */

@@ -7,8 +7,8 @@ import { kvdQxAndroidWebPushForbidden, kvdQxPushMenuPlatformV769 } from '../core
 import { tryRemember } from '../core/device-store.ts'
 import { guardAsync } from '../core/guard.ts'
 import { pageGlobal, publish } from '../core/page.ts'
+import { kvdQxPostToAllServiceWorkersV635 } from '../core/service-worker.ts'
 import { api } from '../core/transport.ts'
-import { kvdQxPostToAllServiceWorkersV635 } from './worker-messages.ts'
 
 export interface CleanupResult {
   ok: boolean

@@ -2,11 +2,11 @@
  * Which conversations are muted is decided on the server; the service worker and the Android app, which show the
  * notifications, learn it from here.
  */
+import { kvdQxClearMutedConversationNotificationsV635 } from '../conversation/notifications.ts'
 import { bridges, callBridge, chatBridges } from '../core/android-app.ts'
 import type { Conversation } from '../core/records.ts'
+import { kvdQxPostToAllServiceWorkersV635 } from '../core/service-worker.ts'
 import { num } from '../core/text.ts'
-import { kvdQxClearMutedConversationNotificationsV635 } from './notifications.ts'
-import { kvdQxPostToAllServiceWorkersV635 } from './worker-messages.ts'
 
 /** Stands for a mute without an end: 1 January 2100. */
 const endlessSeconds = 4_102_444_800

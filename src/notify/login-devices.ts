@@ -13,7 +13,7 @@ import { build, fill, html, num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { endNotificationsWith } from '../home/notifications-page.ts'
-import { accountDialog, tellStatus, type AccountDialog } from './account-dialog.ts'
+import { accountDialog, statusLine, type AccountDialog } from './account-dialog.ts'
 import {
   kvdChatPreviewCurrentDeviceText,
   kvdQxRenderLoginDevices,
@@ -122,10 +122,7 @@ function keep(devices: readonly LoginDevice[] | undefined): void {
 
 const list = (): HTMLElement => $('kvdQxLoginDevicesList')!
 
-export function kvdQxSetLoginDevicesMsg(type: 'ok' | 'err' | '', text: string): void {
-  const status = $('kvdQxLoginDevicesStatus')
-  if (status) tellStatus(status, type, text)
-}
+export const kvdQxSetLoginDevicesMsg = statusLine('kvdQxLoginDevicesStatus')
 
 export function kvdChatPreviewOpenLoginDevices(others = false): void {
   if (!dialog || !me()) return

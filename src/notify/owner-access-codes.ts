@@ -11,7 +11,7 @@ import { fill, html, num, raw, trimmed, type Markup } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { turns } from '../core/turns.ts'
 import { setMenu } from '../home/menu-button.ts'
-import { accountDialog, tellStatus } from './account-dialog.ts'
+import { accountDialog, statusLine } from './account-dialog.ts'
 import { isAddress } from './profile.ts'
 
 interface AccessMember {
@@ -38,7 +38,7 @@ const openings = turns()
 
 const modal = () => $('kvdQxHalvoMemberAccessModal')!
 const list = () => $('kvdQxHalvoMemberAccessList')!
-const say = (type: 'ok' | 'err' | '', text: string) => tellStatus($('kvdQxHalvoMemberAccessStatus')!, type, text)
+const say = statusLine('kvdQxHalvoMemberAccessStatus')
 
 export function installAccessCodes(): void {
   if (!$('kvdQxHalvoMemberAccessModal')) return
@@ -87,6 +87,7 @@ function row(member: AccessMember): Markup {
     <label
       >Email cím<input
         type="email"
+        class="field"
         data-member-access-email="1"
         maxlength="120"
         autocomplete="off"
@@ -99,6 +100,7 @@ function row(member: AccessMember): Markup {
       <div class="kvdQxHalvoMemberAccessCode">
         <input
           type="text"
+          class="field"
           data-member-access-code="1"
           aria-label="Új 5 jegyű kód"
           inputmode="numeric"

@@ -9,7 +9,7 @@ import { fill, html, num, trimmed, type Markup } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { turns } from '../core/turns.ts'
 import { setMenu } from '../home/menu-button.ts'
-import { accountDialog, tellStatus, type AccountDialog } from './account-dialog.ts'
+import { accountDialog, statusLine, type AccountDialog } from './account-dialog.ts'
 import { deviceIcon, deviceTitle, kvdQxDeviceTimeText, noDevices, type LoginDevice } from './login-device-rows.ts'
 
 interface AuditDevice extends LoginDevice {
@@ -47,7 +47,7 @@ const loads = turns()
 
 const modal = () => page.kvdQxHalvoDeviceAuditModal!
 const list = () => $('kvdQxHalvoDeviceAuditList')!
-const say = (type: 'ok' | 'err' | '', text: string) => tellStatus($('kvdQxHalvoDeviceAuditStatus')!, type, text)
+const say = statusLine('kvdQxHalvoDeviceAuditStatus')
 
 export function installDeviceAudit(): void {
   if (!page.kvdQxHalvoDeviceAuditModal) return

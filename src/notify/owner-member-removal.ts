@@ -50,15 +50,15 @@ const askForList = () => api<{ members: readonly Candidate[] }>('halvo_ban_membe
 
 function buildDialog(): Removal {
   const root = build(html`
-    <div id="kvdQxHalvoBanModal" class="accountDialog kvdQxHalvoBanModal" hidden aria-hidden="true">
+    <div id="kvdQxHalvoBanModal" class="accountDialog layer kvdQxHalvoBanModal" hidden aria-hidden="true">
       <div class="kvdQxHalvoBanShade"></div>
       <div
-        class="accountDialogCard kvdQxHalvoBanCard"
+        class="accountDialogCard sheet kvdQxHalvoBanCard"
         role="dialog"
         aria-modal="true"
         aria-labelledby="kvdQxHalvoBanTitle"
       >
-        <div class="accountDialogTop kvdQxHalvoBanHead">
+        <div class="sheetTop kvdQxHalvoBanHead">
           <div>
             <strong id="kvdQxHalvoBanTitle">Tag kitiltása</strong>
             <small

@@ -2,10 +2,10 @@
  * A new picture for the member's face: picked, cut out by a module that the page loads only now, and sent. It shows while
  * it is on its way; if the server refuses it, the old one comes back.
  */
+import { reasonOf } from '../core/api-failures.ts'
 import { paintOwnAvatar, updateAvatarMenuPreview } from '../core/avatars.ts'
 import { guard } from '../core/guard.ts'
 import { $, page, pageGlobal } from '../core/page.ts'
-import type { ApiResult } from '../core/records.ts'
 import { reloadState } from '../core/state-refresh.ts'
 import { apiForm } from '../core/transport.ts'
 import { kvdQxProfileMsg } from './profile-status.ts'
@@ -66,14 +66,13 @@ async function send(picture: Blob, name: string): Promise<void> {
   if (answer.ok) {
     await reloadState()
     kvdQxProfileMsg('ok', 'Profilkép frissítve.')
-  } else kvdQxProfileMsg('err', `Profilkép nem ment: ${reasonIn(answer)}`)
+  } else
+    kvdQxProfileMsg(
+      'err',
+      `Profilkép nem ment: ${answer.err === 'fetch_failed' ? 'hálózati vagy szerverhiba.' : reasonOf(answer)}`,
+    )
   showFace()
   setTimeout(() => URL.revokeObjectURL(preview), previewLivesMs)
-}
-
-function reasonIn({ err, detail }: ApiResult): string {
-  if (err === 'fetch_failed') return 'hálózati vagy szerverhiba.'
-  return [err || 'hiba', detail].filter(Boolean).join(' — ')
 }
 
 /** Without an address: the face that everybody sees. */

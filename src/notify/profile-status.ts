@@ -1,9 +1,4 @@
 /** The line in which the profile dialog says how saving and uploading go. */
-import { $ } from '../core/page.ts'
+import { statusLine } from './account-dialog.ts'
 
-export function kvdQxProfileMsg(type: 'ok' | 'err' | '', text: string): void {
-  const status = $('kvdPelorixProfileStatus')
-  if (!status) return
-  status.className = `kvdPelorixProfileStatus ${type}`.trim()
-  status.textContent = text
-}
+export const kvdQxProfileMsg = statusLine('kvdPelorixProfileStatus')

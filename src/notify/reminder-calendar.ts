@@ -4,6 +4,7 @@ import type { ApiResult, Flag } from '../core/records.ts'
 import { fill, html, num, type Markup } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { turns } from '../core/turns.ts'
+import { webAddress } from '../core/web-address.ts'
 import { dayAndTime } from './reminders.ts'
 
 interface CalendarStatus {
@@ -114,7 +115,8 @@ function kvdGcalSetInline(isConnected: boolean): void {
 async function connect(): Promise<void> {
   kvdGcalSetStatus('Google összekötés indítása...')
   const answer = await api<{ url: string }>('gcal_auth_url')
-  if (answer.ok && isWebAddress(answer.url)) location.assign(answer.url)
+  const address = webAddress(answer.url)
+  if (answer.ok && address) location.assign(address)
   else kvdGcalSetStatus(kvdGcalErrText(answer), 'warn')
 }
 
@@ -169,9 +171,6 @@ const line = (text: string): Markup => html`<div class="kvdPelorixGcalEmpty">${t
 const row = ({ summary, start_at, htmlLink }: CalendarEvent): Markup =>
   html`<div class="kvdPelorixGcalEvent">
     <b>${summary || '(névtelen esemény)'}</b>${num(start_at) > 0 && html`<em>${dayAndTime(num(start_at))}</em>`}${
-      isWebAddress(htmlLink) && html`<a href="${htmlLink}" target="_blank" rel="noopener">Megnyitás</a>`
+      webAddress(htmlLink) && html`<a href="${htmlLink}" target="_blank" rel="noopener">Megnyitás</a>`
     }
   </div>`
-
-/** Whoever can write into a calendar chooses its addresses: another scheme could run a script here. */
-const isWebAddress = (address: unknown): address is string => /^https?:/i.test(String(address ?? ''))

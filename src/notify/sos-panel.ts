@@ -5,6 +5,7 @@ import { displayName } from '../core/names.ts'
 import { page, setHidden } from '../core/page.ts'
 import type { SosAlarm } from '../core/records.ts'
 import { fill, html, num, type Markup } from '../core/text.ts'
+import { webAddress } from '../core/web-address.ts'
 
 let painted = ''
 
@@ -43,6 +44,5 @@ function item(alarm: SosAlarm): Markup {
   </div>`
 }
 
-/** Only addresses of the web: another scheme could run a script in the page of whoever manages alarms. */
-const mapLink = (address = ''): Markup | false =>
-  /^https?:/i.test(address) && html`<a href="${address}" target="_blank" rel="noopener">Térkép</a>`
+const mapLink = (address?: string): Markup | null =>
+  webAddress(address) && html`<a href="${address}" target="_blank" rel="noopener">Térkép</a>`

@@ -2,12 +2,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readActive } from '../../src/conversation/read-active.ts'
 import { chat } from '../../src/core/chat.ts'
+import { qxNotifyServiceWorkerState } from '../../src/core/client-state.ts'
 import { page, publish } from '../../src/core/page.ts'
-import { qxNotifyServiceWorkerState } from '../../src/notify/client-state.ts'
 import {
   kvdQxClearMutedConversationNotificationsV635,
   qxClearPushForConversation,
-} from '../../src/notify/notifications.ts'
+} from '../../src/conversation/notifications.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 import { expectFailures } from './setup.ts'
 

@@ -1,12 +1,9 @@
 /** A conversation that takes no messages: the locked box, its notice, and the words that were in it. */
 import { beforeEach, expect, test } from 'vitest'
+import { kvdQxCurrentConvBlocked } from '../../src/composer/composer-guards.ts'
 import { textTypedIn } from '../../src/composer/drafts.ts'
 import { composerInput } from '../../src/composer/rich-input.ts'
-import {
-  kvdQxCannotSendCurrent,
-  kvdQxEnsureBlockedNotice,
-  kvdQxSyncBlockedComposer,
-} from '../../src/conversation/composer-lock.ts'
+import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from '../../src/conversation/composer-lock.ts'
 import { chat } from '../../src/core/chat.ts'
 import { friendGate } from '../../src/core/friend-gate.ts'
 import { kvdQxNetMark } from '../../src/core/network.ts'
@@ -33,7 +30,7 @@ function open(conversation: Conversation): void {
 const box = () => composerInput()!
 const notices = () =>
   [...page.log.querySelectorAll('.kvdPelorixSystemNotice')].map(({ textContent }) => textContent!.trim())
-const isLocked = () => [box().readOnly, kvdQxCannotSendCurrent(), (page.send as HTMLButtonElement).disabled]
+const isLocked = () => [box().readOnly, kvdQxCurrentConvBlocked(), (page.send as HTMLButtonElement).disabled]
 
 test.each([
   [
@@ -63,6 +60,7 @@ test.each([
 test('words survive the lost network: the lock takes them out of the box and gives them back', () => {
   open(privateWith('Bence', 1))
   box().value = 'Félkész mondat'
+  page.inp!.focus()
   textTypedIn(1)
   friendGate.kvdChatFriendAwaitingState = true
   kvdQxEnsureBlockedNotice()
@@ -70,7 +68,7 @@ test('words survive the lost network: the lock takes them out of the box and giv
   expect([box().value, box().placeholder]).toEqual(['', 'Csak olvasás'])
   friendGate.kvdChatFriendAwaitingState = false
   kvdQxSyncBlockedComposer()
-  expect(box().value).toBe('Félkész mondat')
+  expect([box().value, document.activeElement], 'the member writes on').toEqual(['Félkész mondat', page.inp])
 })
 
 test('a page that has just started looks locked only when the server is not there to ask', async () => {

@@ -326,4 +326,9 @@ test('on a desktop nobody has to look for the message box, nor needs a mouse for
   expect(buttons[0]!.ariaDescription).toBe('1. üzenet')
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
   expect(document.activeElement).toBe(box())
+
+  page.log.style.cssText = 'flex: none; height: 20px; overflow: auto'
+  page.log.scrollTop = 20
+  await userEvent.keyboard('{PageUp}')
+  expect(page.log.scrollTop).toBeLessThan(20)
 })

@@ -51,7 +51,7 @@ const allow = (...ids: string[]) => kvdQxSyncGiftPermissionsV1({ gift_allowed_id
 const flying = () => [...document.querySelectorAll('[data-kvd-beer-overlay]')]
 const button = () => page.send!
 const sent = () => site.asked('send').map(({ body }) => [body.body, body.quick_gift])
-const tiles = () => [...document.querySelectorAll<HTMLElement>('.kvdQxGiftPickerOverlay.open [data-gift-id]')]
+const tiles = () => [...document.querySelectorAll<HTMLElement>('.kvdQxGiftPickerOverlay:not([hidden]) [data-gift-id]')]
 const chosen = () => tiles().find(({ ariaPressed }) => ariaPressed === 'true')?.dataset.giftId
 
 describe('the server’s gifts', () => {

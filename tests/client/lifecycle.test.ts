@@ -8,7 +8,6 @@ import { renderHome } from '../../src/home/chat-list.ts'
 import { installLifecycle, markColdBootSettled } from '../../src/live/lifecycle.ts'
 import { startPolling, startTypingPolling, stopPolling, stopTypingPolling } from '../../src/live/polling.ts'
 import { loadState } from '../../src/live/state-load.ts'
-import { qxNotifyServiceWorkerState } from '../../src/notify/client-state.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
@@ -53,7 +52,7 @@ beforeAll(() => {
 beforeEach(() => {
   startPage()
   hidden.mockReturnValue(false)
-  connectRooms({ loadState, loadMessages, renderHome, qxNotifyServiceWorkerState })
+  connectRooms({ loadState, loadMessages, renderHome })
   site.answer('state', { ...sampleState() })
   beacons.mockReset().mockReturnValue(true)
   loadMessages.mockReset().mockResolvedValue()

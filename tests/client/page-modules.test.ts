@@ -40,22 +40,25 @@ test('one press of the Back key closes one layer', () => {
 
   panel.classList.remove('home-mode')
   $('kvdPelorixBack')!.addEventListener('click', () => panel.classList.add('home-mode'))
-  let menuOpen = true
-  document.addEventListener('keydown', (press) => {
-    if (!menuOpen) return
+  const open = { menu: true, edit: true }
+  const closeByKey = (layer: keyof typeof open) => (press: Event) => {
+    if (!open[layer]) return
     press.preventDefault()
-    menuOpen = false
-  })
+    open[layer] = false
+  }
+  document.addEventListener('keydown', closeByKey('menu'))
+  $('kvdPelorixIn')!.addEventListener('keydown', closeByKey('edit'))
   const dialog = document.createElement('dialog')
   panel.append(dialog)
   dialog.showModal()
 
-  const layers = () => [dialog.open, menuOpen, !panel.classList.contains('home-mode')]
-  const presses = [1, 2, 3].map(() => [back(), ...layers()])
+  const layers = () => [dialog.open, open.menu, open.edit, !panel.classList.contains('home-mode')]
+  const presses = [1, 2, 3, 4].map(() => [back(), ...layers()])
   expect(presses).toEqual([
-    ['thread_closed', false, true, true],
-    ['thread_closed', false, false, true],
-    ['thread_closed', false, false, false],
+    ['thread_closed', false, true, true, true],
+    ['thread_closed', false, false, true, true],
+    ['thread_closed', false, false, false, true],
+    ['thread_closed', false, false, false, false],
   ])
   expect(back()).toBe('not_handled')
 })

@@ -105,9 +105,15 @@ test('long texts fit, groups name the speaker, and authors hear of reactions unt
 })
 
 test('whoever has muted, blocked or left is not told', async () => {
+  const witness = await subscribed(reka)
+  const { conversation_id: aside } = await anna.api('create_private', { target: 'Réka' })
   const quiet = async (action: string, on: Record<string, unknown>, off: Record<string, unknown>) => {
     expect((await bence.api(action, on)).ok).toBe(true)
     await send(`csendben: ${action}`)
+    // Pushes go out in their order: this one shows that the other has had its turn.
+    const before = witness.pushes.length
+    await send('most', aside)
+    await witness.got(before + 1)
     expect((await bence.api(action, off)).ok).toBe(true)
   }
   await quiet('push_mute_set', { hours: 12 }, { hours: 0 })
@@ -118,6 +124,7 @@ test('whoever has muted, blocked or left is not told', async () => {
   await bence.api('leave_group', { conversation_id: group })
   await send('nélküled', group)
   expect(await sendLast()).toEqual([])
+  await reka.api('push_unsubscribe', { endpoint: witness.sub.endpoint })
 
   const { push_mute_until } = await bence.api('push_mute_set', { hours: 12 })
   expect(push_mute_until - Date.now() / 1000).toBeCloseTo(12 * 3600, -2)

@@ -81,7 +81,12 @@ test('after two hundred missed messages the conversation has no hole', async () 
   await send(bence, cid, ...numbered(31, 230))
   await reka.visit()
   await soon(() => reka.message('31. üzenet').count()).toBe(1)
-  await reka.page.getByText('230. üzenet').waitFor()
+  // Where she begins to read, the log need not hold the newest yet.
+  await reka.page.locator('#kvdPelorixLog').hover()
+  await soon(async () => {
+    await reka.page.mouse.wheel(0, 600)
+    return reka.isOnScreen('230. üzenet')
+  }).toBe(true)
   await scrollBack(reka, numbered(1, 230))
 })
 

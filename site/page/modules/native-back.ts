@@ -9,7 +9,8 @@ export function installNativeBack(): void {
   publish('kvdPelorixHandleNativeBack', () => (closeTopmost() ? 'thread_closed' : 'not_handled'))
 }
 
-const closeTopmost = (): boolean => closeBrowserDialog() || pressEscape() || leaveConversation() || leaveFolder()
+const closeTopmost = (): boolean =>
+  closeBrowserDialog() || pressEscape(document) || endEdit() || leaveConversation() || leaveFolder()
 
 /** The browser's own dialogs lie above everything, except for a question of the chat that stands inside one. */
 function closeBrowserDialog(): boolean {
@@ -20,8 +21,11 @@ function closeBrowserDialog(): boolean {
 }
 
 /** Whatever can be left by Escape answers it, the topmost first. */
-const pressEscape = (): boolean =>
-  !document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
+const pressEscape = (target: EventTarget): boolean =>
+  !target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
+
+/** The message box hears only its own keys. */
+const endEdit = (): boolean => pressEscape($('kvdPelorixIn') ?? document)
 
 const leaveConversation = (): boolean =>
   !$('kvdPelorixPanel')?.classList.contains('home-mode') && press($('kvdPelorixBack'))

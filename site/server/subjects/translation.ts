@@ -5,7 +5,8 @@ import type { Subject } from '../subject.ts'
 export const translation: Subject = {
   actions: {
     translate_message() {
-      throw new Refusal('not_available')
+      // The client shows it as it is.
+      throw new Refusal('ezen az oldalon nincs fordító')
     },
   },
 }

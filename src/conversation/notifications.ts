@@ -5,11 +5,10 @@
 import { bridges, callBridge, type Bridge } from '../core/android-app.ts'
 import { whenIdle } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
-import { tellServiceWorker } from '../core/service-worker.ts'
+import { kvdQxPostToAllServiceWorkersV635, tellServiceWorker } from '../core/service-worker.ts'
 import { isRecord, num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
-import { kvdQxCanMarkRead } from '../conversation/read-active.ts'
-import { kvdQxPostToAllServiceWorkersV635 } from './worker-messages.ts'
+import { kvdQxCanMarkRead } from './read-active.ts'
 
 const waitMs = 90
 const longestIdleWaitMs = 420

@@ -2,11 +2,11 @@
  * Says which conversation is on screen, so that nobody is notified of what they are looking at: to the phone app, to
  * the service worker and, less often, to the server.
  */
-import { appFact, bridges, callBridge, chatBridges } from '../core/android-app.ts'
-import { chat } from '../core/chat.ts'
-import { inHomeMode, qxPageVisible } from '../core/page.ts'
-import { tellServiceWorker } from '../core/service-worker.ts'
-import { api } from '../core/transport.ts'
+import { appFact, bridges, callBridge, chatBridges } from './android-app.ts'
+import { chat } from './chat.ts'
+import { inHomeMode, qxPageVisible } from './page.ts'
+import { tellServiceWorker } from './service-worker.ts'
+import { api } from './transport.ts'
 
 const repeatMs = 12_000
 const forcedRepeatMs = 1500
