@@ -18,6 +18,7 @@ import { loadMessages } from './conversation/load-messages.ts'
 import { selectConv } from './conversation/open-conversation.ts'
 import { connect } from './core/ask.ts'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from './core/call-buttons.ts'
+import { whenIdle } from './core/clock.ts'
 import { onNewIntent } from './core/intent.ts'
 import { onNetworkShown } from './core/network-strip.ts'
 import { onDeleteCriticalEnd } from './core/poll-permission.ts'
@@ -60,7 +61,7 @@ export function connectRooms(): void {
   onNewIntent(closeGroup)
   onOpeningScroll(resizeComposer)
   onGiftsChanged(updateMobileSendIcon)
-  onGiftsChanged(kvdQxUpdateMenuScope)
+  onGiftsChanged(() => whenIdle(kvdQxUpdateMenuScope, 1000))
   onGiftFlight(soundGift)
   onStatePublished(updateMobileSendIcon)
   onStatePublished(kvdChatFriendSync)

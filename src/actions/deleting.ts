@@ -7,7 +7,7 @@ import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxDeletedMarkerClone } from '../core/delete-tombstones.ts'
 import { kvdAlert } from '../core/dialogs.ts'
-import { kvdQxArmDeleteCritical } from '../core/poll-permission.ts'
+import { duringDeletion, kvdQxArmDeleteCritical } from '../core/poll-permission.ts'
 import { isMediaGroup, type ApiResult, type Message } from '../core/records.ts'
 import { kvdQxLoadStateSoon } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
@@ -90,7 +90,7 @@ async function askInTurn(deletion: Deletion): Promise<Outcome> {
   kvdQxArmDeleteCritical(quietMs.whileAsking)
   const asked = kvdQxDeleteNetworkChainV607.then(() => askSite(deletion))
   kvdQxDeleteNetworkChainV607 = asked
-  const outcome = await asked
+  const outcome = await duringDeletion(asked)
   row?.removeAttribute('data-delete-busy')
   for (const id of ids) kvdQxDeletePendingIds.delete(id)
   kvdQxArmDeleteCritical(quietMs.afterwards)

@@ -13,7 +13,7 @@ import { icon } from '../core/icons.ts'
 import { onNewIntent } from '../core/intent.ts'
 import { closeLayer, openLayer } from '../core/layers.ts'
 import { $ } from '../core/page.ts'
-import { kvdQxArmDeleteCritical } from '../core/poll-permission.ts'
+import { duringDeletion, kvdQxArmDeleteCritical } from '../core/poll-permission.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
 import { build, fill, html, num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
@@ -204,7 +204,8 @@ export async function kvdQxDeleteSentListItem(item: HTMLElement): Promise<void> 
   if ((await kvdConfirm(`Törlöd ezt a saját küldött ${kinds[kind].item} mindenkinél?`)) !== true) return
   kvdQxArmDeleteCritical(quietMs)
   item.classList.add('is-deleting')
-  const answer = await api('conversation_media_delete_own', { conversation_id: conversation.id, message_id: id })
+  const request = { conversation_id: conversation.id, message_id: id }
+  const answer = await duringDeletion(api('conversation_media_delete_own', request))
   item.classList.remove('is-deleting')
   if (!answer.ok) return void kvdAlert(`Művelet nem sikerült: ${refusalOf(answer)}`)
   showDeletion(conversation.id, [id])

@@ -12,9 +12,8 @@ import { sessionHasEnded } from './session-end.ts'
 const shortestWindowMs = 250
 const typingHotMs = 900
 
-/** Rows and entries of the sent list whose deletion the site has not confirmed. */
-const beingDeleted = '[data-delete-busy="1"], #kvdQxSentListModal .is-deleting'
-
+/** Deletions that the site has yet to answer. */
+let deletions = 0
 let deleteUntil = 0
 let deleteTimer = 0
 let typingHotUntil = 0
@@ -22,8 +21,13 @@ const deleteEnd = followers()
 
 export const qxCanPoll = (): boolean => qxPageVisible() && !sessionHasEnded() && !kvdQxDeleteCriticalActive()
 
-export const kvdQxDeleteCriticalActive = (): boolean =>
-  Date.now() < deleteUntil || document.querySelector(beingDeleted) !== null
+export const kvdQxDeleteCriticalActive = (): boolean => deletions > 0 || Date.now() < deleteUntil
+
+/** Holds polling back until a deletion is answered. */
+export async function duringDeletion<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  deletions++
+  return answer.finally(() => deletions--)
+}
 
 /** Holds polling back for a while, and tells the followers when it is free again. */
 export function kvdQxArmDeleteCritical(ms = 1200): void {

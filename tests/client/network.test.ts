@@ -11,7 +11,12 @@ import {
   kvdQxProbeConnectivityV537,
 } from '../../src/core/network.ts'
 import { $, page } from '../../src/core/page.ts'
-import { kvdQxArmDeleteCritical, onDeleteCriticalEnd, qxCanPoll } from '../../src/core/poll-permission.ts'
+import {
+  duringDeletion,
+  kvdQxArmDeleteCritical,
+  onDeleteCriticalEnd,
+  qxCanPoll,
+} from '../../src/core/poll-permission.ts'
 import { api } from '../../src/core/transport.ts'
 import { privateWith, sampleState, site, startPage } from './fixtures.ts'
 
@@ -117,17 +122,19 @@ test('probing goes on while something waits to be sent', async () => {
   expect(site.asked('ping')).toHaveLength(3)
 })
 
-test('a deletion holds polling back until its last row is gone, and then says so', async () => {
+test('a deletion holds polling back until the site has answered it, and then says so', async () => {
   const resume = vi.fn()
   onDeleteCriticalEnd(resume)
   chat.state = sampleState()
   kvdQxArmDeleteCritical(1800)
   kvdQxArmDeleteCritical(450)
-  page.log.innerHTML = '<div data-delete-busy="1"></div>'
+  let answer = () => {}
+  const deletion = duringDeletion(new Promise<void>((answered) => (answer = answered)))
   expect(qxCanPoll()).toBe(false)
   await vi.advanceTimersByTimeAsync(2500)
   expect(resume).not.toHaveBeenCalled()
-  page.log.innerHTML = ''
+  answer()
+  await deletion
   expect(qxCanPoll()).toBe(true)
   await vi.advanceTimersByTimeAsync(300)
   expect(resume).toHaveBeenCalledOnce()
