@@ -12,7 +12,6 @@ import { updateMobileSendIcon } from './composer/send-button.ts'
 import { kvdQxChatSoundsV1 } from './composer/sound-cues.ts'
 import { kvdQxScheduleAndroidLivePruneV832 } from './conversation/android-history.ts'
 import { kvdQxEnsureBlockedNotice } from './conversation/composer-lock.ts'
-import { kvdQxCloseHeaderThreadMenu } from './conversation/header-menu.ts'
 import { onHeaderPainted, renderHeader } from './conversation/header.ts'
 import { loadMessages } from './conversation/load-messages.ts'
 import { selectConv } from './conversation/open-conversation.ts'
@@ -20,6 +19,7 @@ import { connect } from './core/ask.ts'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from './core/call-buttons.ts'
 import { whenIdle } from './core/clock.ts'
 import { onNewIntent } from './core/intent.ts'
+import { doors, openLater } from './core/later.ts'
 import { onNetworkShown } from './core/network-strip.ts'
 import { onDeleteCriticalEnd } from './core/poll-permission.ts'
 import { onStatePublished } from './core/publish-state.ts'
@@ -28,9 +28,7 @@ import { onSessionEnd } from './core/session-end.ts'
 import { renderHome } from './home/chat-list.ts'
 import { kvdChatFriendOpenFromLink } from './home/friend-dialog.ts'
 import { kvdChatFriendSync } from './home/leaving.ts'
-import { closeGroup } from './home/group-dialog.ts'
 import { kvdQxUpdateMenuScope } from './home/menu-scope.ts'
-import { onMuteChanged } from './home/thread-settings.ts'
 import { sendPresenceOffline } from './live/background.ts'
 import { kvdQxRtTimersChanged, restartPolling, restartTypingPolling, resumePollingAfterDelete } from './live/polling.ts'
 import { kvdQxPatchHomeTypingRowsOnly, loadPresenceFastVRoot } from './live/probes.ts'
@@ -38,8 +36,9 @@ import { showStateProblem } from './live/recovery.ts'
 import { catchUpOnceListening, followRealtimeEvent } from './live/refresh-batch.ts'
 import { loadState } from './live/state-load.ts'
 import { updateTypingIndicator } from './live/typing-line.ts'
+import { closeMediaGallery } from './message-view/media-gallery.ts'
 import { onOpeningScroll } from './message-view/opening-scroll.ts'
-import { kvdQxSetConversationMuteTransportStateV635 } from './notify/conversation-mutes.ts'
+import { rowActions } from './message-view/row-actions.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './notify/local-traces.ts'
 
 export function connectRooms(): void {
@@ -54,11 +53,19 @@ export function connectRooms(): void {
     kvdQxEnsureBlockedNotice,
     kvdQxScheduleAndroidLivePruneV832,
   })
+  openLater(doors, 'openGroup', 'openThreadMenu', 'kvdQxOpenThemePickerV238')
+  openLater(
+    rowActions,
+    'openOverlay',
+    'kvdQxOpenDeletedMarkerMenu',
+    'reactMsg',
+    'openConversationPhoto',
+    'openMediaViewer',
+  )
   onNewIntent(kvdQxChatSoundsV1.stop)
   onNewIntent(closeEditModal)
   onNewIntent(clearReply)
-  onNewIntent(kvdQxCloseHeaderThreadMenu)
-  onNewIntent(closeGroup)
+  onNewIntent(closeMediaGallery)
   onOpeningScroll(resizeComposer)
   onGiftsChanged(updateMobileSendIcon)
   onGiftsChanged(() => whenIdle(kvdQxUpdateMenuScope, 1000))
@@ -67,7 +74,6 @@ export function connectRooms(): void {
   onStatePublished(kvdChatFriendSync)
   onStatePublished(kvdChatFriendOpenFromLink)
   onDeleteCriticalEnd(resumePollingAfterDelete)
-  onMuteChanged(kvdQxSetConversationMuteTransportStateV635)
   onHeaderPainted(updateTypingIndicator)
   onNetworkShown(updateTypingIndicator)
   onNetworkShown(kvdQxPatchHomeTypingRowsOnly)

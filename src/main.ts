@@ -2,28 +2,17 @@
  * Start-up: what runs, and in which order. Nothing else in the client runs by itself. Who answers and who follows whom
  * stands in connections.ts.
  */
-import { installActionSheet } from './actions/action-sheet.ts'
-import { installConversationPhotos } from './actions/conversation-photos.ts'
-import { installDeleteSheet } from './actions/delete-sheet.ts'
-import { installMarkerMenu } from './actions/marker-menu.ts'
-import { installMediaViewer } from './actions/media-viewer.ts'
-import { installMessageOverlay } from './actions/message-overlay.ts'
-import { installReactionSheet } from './actions/reaction-sheet.ts'
-import { installReactions } from './actions/reactions.ts'
-import { installSentList } from './actions/sent-list.ts'
 import { kvdQxApplyBubbleColor } from './appearance/bubble-colours.ts'
 import { kvdQxGetBubbleColorKey } from './appearance/member-colours.ts'
 import { installGifts } from './appearance/gifts.ts'
 import { installThemes } from './appearance/themes.ts'
 import { installComposer } from './composer/composer-events.ts'
-import { installEmojiPanel } from './composer/emoji-panel.ts'
 import { installMedia } from './composer/media-start.ts'
 import { installSendQueue } from './composer/queue-wakeups.ts'
 import { installChatSounds } from './composer/sound-cues.ts'
 import { installStickers } from './composer/stickers.ts'
 import { connectRooms } from './connections.ts'
 import { installCalls } from './conversation/calls.ts'
-import { installHeaderMenu } from './conversation/header-menu.ts'
 import { installLocalHistory } from './conversation/local-history.ts'
 import { kvdQxWarmBootStateCacheV662 } from './conversation/offline-view.ts'
 import { installOpensFromOutside, kvdQxOpenInitialConversationOnceV722 } from './conversation/opens-from-outside.ts'
@@ -35,7 +24,7 @@ import { qxNotifyServiceWorkerState } from './core/client-state.ts'
 import { whenIdle } from './core/clock.ts'
 import { installDialogs } from './core/dialogs.ts'
 import { guard, guardAsync, guardEach } from './core/guard.ts'
-import { startLocationReports } from './core/location.ts'
+import { installLater, loadLaterWhenIdle } from './core/later.ts'
 import { installMenuSync } from './core/menu-sync.ts'
 import { installNetwork } from './core/network.ts'
 import { findElements, publish } from './core/page.ts'
@@ -43,15 +32,12 @@ import { startPushTokenPulls } from './core/push-token.ts'
 import { installRealtime } from './core/realtime-channel.ts'
 import { renderHome } from './home/chat-list.ts'
 import { installFolderEntries } from './home/folders.ts'
-import { installGroupDialog } from './home/group-dialog.ts'
 import { installLeaving } from './home/leaving.ts'
 import { installMainMenu } from './home/menu-button.ts'
 import { installPeople } from './home/people-presses.ts'
 import { installRoomsBar } from './home/rooms-bar.ts'
 import { installRowTaps } from './home/row-taps.ts'
-import { installThreadMenu } from './home/thread-menu.ts'
-import { installVisibilityEditor } from './home/visibility-editor.ts'
-import { installWaysOut } from './home/ways-out.ts'
+import { installThreadHold } from './home/thread-hold.ts'
 import { installLifecycle, markColdBootSettled } from './live/lifecycle.ts'
 import { startPolling, startTypingPolling } from './live/polling.ts'
 import { installRecovery } from './live/recovery.ts'
@@ -64,20 +50,7 @@ import { installLogScroll } from './message-view/member-scroll.ts'
 import { kvdQxInstallDateSeparatorsV1 } from './message-view/date-separators.ts'
 import { startPostTimes } from './message-view/post-times.ts'
 import { installRowGestures } from './message-view/row-gestures.ts'
-import { installAndroidPush } from './notify/android-push.ts'
-import { installInstallButton } from './notify/install-app.ts'
-import { installLoginDevices } from './notify/login-devices.ts'
-import { installGiftPermissions } from './notify/gift-permissions.ts'
 import { installLogout } from './notify/logout.ts'
-import { installNoticeVisibility } from './notify/notice-visibility.ts'
-import { installAccessCodes } from './notify/owner-access-codes.ts'
-import { installDeviceAudit } from './notify/owner-device-audit.ts'
-import { installMemberRemoval } from './notify/owner-member-removal.ts'
-import { installProfile } from './notify/profile.ts'
-import { installPushBell } from './notify/push-bell.ts'
-import { installPushMutes } from './notify/push-mutes.ts'
-import { installPushUpkeep } from './notify/push-upkeep.ts'
-import { installReminders } from './notify/reminder-panel.ts'
 import { installSosAlarm } from './notify/sos-alarm.ts'
 
 start()
@@ -87,20 +60,12 @@ function start(): void {
   if (!findElements()) return
   // Of several that listen to one event, the earlier hears it first.
   guardEach(
+    installLater,
     connectRooms,
     installComposer,
     installReadActivity,
     installLogScroll,
     installRowGestures,
-    installMessageOverlay,
-    installActionSheet,
-    installDeleteSheet,
-    installMarkerMenu,
-    installReactions,
-    installReactionSheet,
-    installMediaViewer,
-    installConversationPhotos,
-    installSentList,
     installVideoThumbs,
     installLinkPreviews,
     installDownloads,
@@ -111,39 +76,21 @@ function start(): void {
     installFolderEntries,
     installRoomsBar,
     installRowTaps,
-    installThreadMenu,
-    installWaysOut,
+    installThreadHold,
     installPeople,
-    installGroupDialog,
     installLeaving,
     installMainMenu,
-    installVisibilityEditor,
     installGifts,
-    installGiftPermissions,
     installThemes,
-    installProfile,
-    installLoginDevices,
-    installDeviceAudit,
-    installAccessCodes,
-    installMemberRemoval,
     installLogout,
-    installInstallButton,
-    installPushBell,
-    installAndroidPush,
-    installPushUpkeep,
-    installPushMutes,
-    installNoticeVisibility,
-    installReminders,
     installSosAlarm,
     installNetwork,
     installRecovery,
     installSendQueue,
     installMedia,
-    installEmojiPanel,
     installStickers,
     installMessageLoading,
     installLocalHistory,
-    installHeaderMenu,
     installOpensFromOutside,
     installCalls,
     openChat,
@@ -165,7 +112,7 @@ function openChat(): void {
   const firstState = loadState()
   if (guard(kvdQxWarmBootStateCacheV662)) void kvdQxOpenInitialConversationOnceV722()
   void settle(firstState)
-  guardEach(startLocationReports, qxNotifyServiceWorkerState, startPolling, startTypingPolling, installLifecycle)
+  guardEach(qxNotifyServiceWorkerState, startPolling, startTypingPolling, installLifecycle)
 }
 
 /** A state brings it, too, but without the network there is none. */
@@ -180,4 +127,5 @@ async function settle(firstState: Promise<void>): Promise<void> {
   chat.qxInitialRestorePending = false
   markColdBootSettled()
   if (chat.state && !chat.current) renderHome()
+  void loadLaterWhenIdle()
 }

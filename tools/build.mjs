@@ -21,16 +21,25 @@ const browser = {
 const bundles = [
   {
     ...browser,
-    format: 'iife',
+    format: 'esm',
+    splitting: true,
+    chunkNames: 'shared_[hash]',
     loader: { '.svg': 'text' },
-    entryPoints: ['src/main.ts'],
-    outfile: 'build/assets/app.js',
+    entryPoints: ['src/main.ts', 'src/later.ts'],
+    outdir: 'build/client',
+    plugins: [{ name: 'scripts', setup: (run) => run.onEnd(({ errors }) => errors.length || writeClient()) }],
   },
   {
     ...browser,
     loader: { '.svg': 'dataurl', '.woff2': 'file' },
     entryPoints: ['src/styles.css'],
     outfile: 'build/assets/app.css',
+  },
+  {
+    ...browser,
+    loader: { '.svg': 'dataurl', '.woff2': 'file' },
+    entryPoints: ['src/later.css'],
+    outfile: 'build/assets/later.css',
   },
   {
     ...browser,
@@ -69,6 +78,33 @@ const bundles = [
   },
 ]
 
+/**
+ * Makes the client's two classic scripts of its modules. What both use lies in app.js, which hands it to later.js in a
+ * variable named after its content: scripts of different releases don't find each other.
+ */
+async function writeClient() {
+  const modules = join(out, 'client')
+  const later = readFileSync(join(modules, 'later.js'), 'utf8')
+  const [, names, shared] = /import\s*{([^}]*)}\s*from\s*"\.\/(shared_\w+)\.js"/.exec(later)
+  const offered = names.replace(/ as [\w$]+/g, '')
+  const script = { ...browser, format: 'iife' }
+  await esbuild.build({
+    ...script,
+    stdin: { contents: `import './main.js'; export {${offered}} from './${shared}.js'`, resolveDir: modules },
+    globalName: shared,
+    outfile: 'build/assets/app.js',
+  })
+  const fromApp = {
+    name: 'from app.js',
+    setup(run) {
+      run.onResolve({ filter: /\/shared_/ }, () => ({ path: shared, namespace: 'app.js' }))
+      run.onLoad({ filter: /./, namespace: 'app.js' }, () => ({ contents: `module.exports = ${shared}` }))
+    },
+  }
+  const entryPoints = [join(modules, 'later.js')]
+  await esbuild.build({ ...script, entryPoints, plugins: [fromApp], outfile: 'build/assets/later.js' })
+}
+
 const folders = {
   'art/sign': 'assets/sign',
   'art/sounds': 'assets/sounds',
@@ -100,7 +136,10 @@ export async function watch(changed) {
         if (!errors.length) timer = setTimeout(() => (writeRelease(), changed()), 150)
       }),
   }
-  for (const options of present()) (await esbuild.context({ ...options, plugins: [afterwards] })).watch()
+  for (const options of present()) {
+    const plugins = [...(options.plugins ?? []), afterwards]
+    ;(await esbuild.context({ ...options, plugins })).watch()
+  }
 }
 
 function copyFolders() {

@@ -13,7 +13,9 @@ export const themeAlbumsPage = (release: string): string =>
         <meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover" />
         <meta name="color-scheme" content="dark" />
         <link rel="icon" href="/favicon.ico" />
-        <link rel="stylesheet" href="/assets/app.css?v=${encodeURIComponent(release)}" />
+        ${['app', 'later'].map(
+          (name) => html`<link rel="stylesheet" href="/assets/${name}.css?v=${encodeURIComponent(release)}" />`,
+        )}
       </head>
       <body class="themeAlbums">
         <header class="kvdThemeHeadV238">

@@ -3,6 +3,7 @@
  * files that it names, replaced by every newer one, and gone as soon as nobody is signed in.
  */
 import { guardAsync } from '../../src/core/guard.ts'
+import { laterAddress } from '../../src/core/later-address.ts'
 import { sessionSteps } from '../../src/core/session-steps.ts'
 import { turns } from '../../src/core/turns.ts'
 import { inOrder } from './in-order.ts'
@@ -69,8 +70,8 @@ async function keepShell(page: Response, isNewest: () => boolean): Promise<void>
   if (!first) return
   const release = releaseCacheOf(first)
   await keepFiles(files, release)
-  // Without its logo the chat still opens.
-  await guardAsync(() => keepFiles(named.filter(isSign), release))
+  // Without its logo and its second script the chat still opens.
+  await guardAsync(() => keepFiles([...named.filter(isSign), ...laterFiles(files)], release))
   await afterLastChange(async () => {
     if (!isNewest()) return
     await deleteShells()
@@ -88,6 +89,10 @@ async function deleteShells(): Promise<void> {
   const address = shellAddress()
   for (const name of await caches.keys()) await (await caches.open(name)).delete(address)
 }
+
+/** The client's second script and its style sheet, which no page names. */
+const laterFiles = (named: readonly URL[]): URL[] =>
+  named.filter(({ pathname }) => /\/app\.(js|css)$/.test(pathname)).map(({ href }) => new URL(laterAddress(href)))
 
 /** The site's own addresses in a page, be they in its markup or in its settings. */
 const addressesIn = (page: string): URL[] =>

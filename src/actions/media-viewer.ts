@@ -9,7 +9,6 @@ import { kvdQxComposerLayoutSyncV780 } from '../core/phone-layout.ts'
 import { build, cssUrl, fill, html, num, type Markup } from '../core/text.ts'
 import { harmlessAddress, webAddress } from '../core/web-address.ts'
 import { forceLogBottom } from '../message-view/log-scroll.ts'
-import { closeMediaGallery } from '../message-view/media-gallery.ts'
 import { rowActions, type Media } from '../message-view/row-actions.ts'
 import { followSwipes } from './viewer-swipe.ts'
 
@@ -31,7 +30,6 @@ const isFilm = (item: Media | undefined): boolean => Boolean(item?.file_mime?.st
 export function installMediaViewer(): void {
   Object.assign(rowActions, { openMediaViewer, closeMediaViewer: closeMediaViewer2 })
   onNewIntent(closeMediaViewer2)
-  onNewIntent(closeMediaGallery)
 }
 
 /** Shows the items, beginning with one of them. Nothing opens without any. */

@@ -8,18 +8,20 @@ import { searchField } from '../core/fields.ts'
 import { icon } from '../core/icons.ts'
 import { fill, html, type Markup } from '../core/text.ts'
 import {
-  kvdQxFilterReactionItems,
-  kvdQxGetQuickReactions,
-  kvdQxGetRecentReactions,
   kvdQxReactionCats,
   kvdQxReactionItems,
   kvdQxReactionLabel,
-  kvdQxSaveRecentReaction,
-  kvdQxToggleQuickReaction,
   reactionIcon,
   type ReactionItem,
 } from '../message-view/reaction-catalogue.ts'
 import { closeOverlay, overlayPart, showParts } from './message-overlay.ts'
+import {
+  kvdQxGetQuickReactions,
+  kvdQxGetRecentReactions,
+  kvdQxSaveRecentReaction,
+  kvdQxToggleQuickReaction,
+} from './own-reactions.ts'
+import { kvdQxFilterReactionItems } from './reaction-search.ts'
 import { reactToPressed } from './reactions.ts'
 
 const frame = html`<div class="kvdReactionSheetHandle" aria-hidden="true"></div>

@@ -3,7 +3,5 @@ import { guardEach } from '../core/guard.ts'
 import { installGiftArrivals } from './gift-arrivals.ts'
 import { installGiftCatalogue } from './gift-catalogue.ts'
 import { installGiftFlights } from './gift-flight.ts'
-import { installGiftPicker } from './gift-picker.ts'
 
-export const installGifts = (): void =>
-  guardEach(installGiftCatalogue, installGiftArrivals, installGiftFlights, installGiftPicker)
+export const installGifts = (): void => guardEach(installGiftCatalogue, installGiftArrivals, installGiftFlights)

@@ -11,7 +11,6 @@ import {
   kvdQxThemeCategoriesV250,
   maySeePrivateThemes,
   privateThemeKey,
-  privateThemes,
   type ThemeCategory,
 } from './theme-catalogue.ts'
 
@@ -21,7 +20,7 @@ export interface Theme {
   category: string
 }
 
-type Category = Omit<ThemeCategory, 'themes'>
+export type Category = Omit<ThemeCategory, 'themes'>
 
 export const themeLibrary = {
   kvdQxLibraryThemes: [] as Theme[],
@@ -48,19 +47,6 @@ export function kvdQxThemeNormV238(value: unknown): string {
   if (key === privateThemeKey) return kvdQxThemePrivateAllowedV241() ? key : ''
   return isPublicTheme(key) || kvdQxLibraryKey(key) ? key : ''
 }
-
-export function kvdQxLibraryCategories(): Category[] {
-  const { albums } = themeLibrary
-  return kvdQxThemePrivateAllowedV241() ? [privateThemes, ...albums] : albums
-}
-
-export function kvdQxThemeItemsForCategoryV250(category: string): Theme[] {
-  if (category === privateThemes.key && kvdQxThemePrivateAllowedV241()) return themesOf(privateThemes)
-  return themeLibrary.kvdQxLibraryThemes.filter((theme) => theme.category === category)
-}
-
-const themesOf = ({ key: category, themes }: ThemeCategory): Theme[] =>
-  Object.entries(themes).map(([key, name]) => ({ key, name, category }))
 
 let outdated = (): void => {}
 

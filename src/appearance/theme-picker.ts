@@ -8,20 +8,14 @@ import { chat } from '../core/chat.ts'
 import { kvdAlert } from '../core/dialogs.ts'
 import { icon } from '../core/icons.ts'
 import { onNewIntent } from '../core/intent.ts'
+import { doors } from '../core/later.ts'
 import { closeLayer, openLayer } from '../core/layers.ts'
 import { onSessionEnd } from '../core/session-end.ts'
 import { build, fill, html, type Markup } from '../core/text.ts'
 import { api } from '../core/transport.ts'
+import { kvdQxLibraryCategories, kvdQxThemeItemsForCategoryV250 } from './theme-albums.ts'
 import { kvdQxThemeClearLocalChoiceGuardV287, kvdQxThemeMarkLocalChoiceV287 } from './theme-choice.ts'
-import {
-  kvdQxLibraryCategories,
-  kvdQxThemeItemsForCategoryV250,
-  kvdQxThemeNormV238,
-  loadThemeLibrary,
-  onLibraryOutdated,
-  themeLibrary,
-  type Theme,
-} from './theme-library.ts'
+import { kvdQxThemeNormV238, loadThemeLibrary, onLibraryOutdated, themeLibrary, type Theme } from './theme-library.ts'
 import { kvdQxApplyConversationThemeV238, kvdQxThemeCanUseV238, kvdQxThemeCurrentV238 } from './theme-paint.ts'
 import { themePicture } from './theme-pictures.ts'
 
@@ -36,6 +30,7 @@ let category = ''
 const part = (name: string): HTMLElement => picker!.querySelector<HTMLElement>(`.kvdTheme${name}`)!
 
 export function installThemePicker(): void {
+  doors.kvdQxOpenThemePickerV238 = kvdQxOpenThemePickerV238
   onNewIntent(kvdQxCloseThemePickerV238)
   onSessionEnd(kvdQxCloseThemePickerV238)
   onLibraryOutdated(() => {
@@ -45,9 +40,7 @@ export function installThemePicker(): void {
   })
 }
 
-export function kvdQxOpenThemePickerV238(event?: Event): void {
-  event?.preventDefault()
-  event?.stopPropagation()
+export function kvdQxOpenThemePickerV238(): void {
   if (!kvdQxThemeCanUseV238() || isOpen()) return
   if (!picker?.isConnected) document.body.append((picker = buildPicker()))
   showCategory('')

@@ -1,22 +1,27 @@
 /** Starts what members can do about themes: the picker, the ways to it, and the site's own page for those who keep the library. */
 import { kvdChatHomeGuardHoldRelease } from '../core/held-release.ts'
+import { doors } from '../core/later.ts'
 import { $, page, publish } from '../core/page.ts'
 import { kvdQxApplyConversationThemeV238, kvdQxThemeCanUseV238 } from './theme-paint.ts'
-import { installThemePicker, kvdQxOpenThemePickerV238 } from './theme-picker.ts'
 
 const holdMs = 520
 
 export function installThemes(): void {
-  installThemePicker()
   kvdQxBindThemeLongPressV238()
   $('kvdQxThemeLibraryBtn')?.addEventListener('click', () => {
     location.assign(`${location.pathname}?theme_admin=1&auth_transition=theme_admin`)
   })
-  publish('kvdQxOpenThemePickerV238', kvdQxOpenThemePickerV238)
+  publish('kvdQxOpenThemePickerV238', openPicker)
   publish('kvdQxApplyConversationThemeV238', kvdQxApplyConversationThemeV238)
 }
 
 /** A header that is held down opens the picker; its buttons keep their own presses. */
+function openPicker(event?: Event): void {
+  event?.preventDefault()
+  event?.stopPropagation()
+  doors.kvdQxOpenThemePickerV238?.()
+}
+
 function kvdQxBindThemeLongPressV238(): void {
   const head = page.panel.querySelector<HTMLElement>('.kvdPelorixHead')
   if (!head) return
@@ -27,7 +32,7 @@ function kvdQxBindThemeLongPressV238(): void {
   const open = (event?: Event) => {
     release()
     kvdChatHomeGuardHoldRelease(() => true)
-    kvdQxOpenThemePickerV238(event)
+    openPicker(event)
   }
   head.addEventListener('pointerdown', (event) => {
     release()

@@ -8,12 +8,12 @@ import { wait } from '../core/clock.ts'
 import { convTitle, isWebNotifyConversation } from '../core/conversations.ts'
 import { kvdAlert } from '../core/dialogs.ts'
 import { guardAsync } from '../core/guard.ts'
+import { doors } from '../core/later.ts'
 import { $, page, pageGlobal } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { installCallBridge, loadCallModule } from './call-bridge.ts'
 import { kvdQxCallConsentBootstrapV148 } from './call-consent.ts'
 import { installCallEvents } from './call-events.ts'
-import { kvdQxCloseHeaderThreadMenu } from './header-menu.ts'
 
 /** The page's call module, once it is loaded. */
 interface CallModule {
@@ -49,7 +49,7 @@ export async function kvdPelorixStartVoiceFromHeader(click: Event): Promise<void
   click.stopPropagation()
   const voice = page.voiceHeadBtn as HTMLButtonElement | null
   if (voice?.disabled || voice?.classList.contains('kvdQxVoiceOffline')) return
-  kvdQxCloseHeaderThreadMenu()
+  doors.kvdQxCloseHeaderThreadMenu?.()
   soundPause.kvdQxSoundCallPendingV1 = true
   kvdQxChatSoundsV1.stop()
   const problem = await guardAsync(() => startCall(click, withVideo))

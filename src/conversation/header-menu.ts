@@ -10,18 +10,20 @@ import eye from '../../art/icons/eye.svg'
 import nickname from '../../art/icons/nickname.svg'
 import theme from '../../art/icons/theme.svg'
 import trash from '../../art/icons/trash.svg'
-import { kvdQxOpenThemePickerV238 } from '../appearance/theme-picker.ts'
 import { callBridge, type Bridge } from '../core/android-app.ts'
 import { chat } from '../core/chat.ts'
-import { convTitle, isWebNotifyConversation, ownsNotices } from '../core/conversations.ts'
+import { convTitle, isWebNotifyConversation } from '../core/conversations.ts'
 import { kvdQxFlag } from '../core/flags.ts'
 import { icon } from '../core/icons.ts'
 import { closeLayer, openLayer } from '../core/layers.ts'
-import { page, pageGlobal, publish } from '../core/page.ts'
+import { onNewIntent } from '../core/intent.ts'
+import { doors } from '../core/later.ts'
+import { $, page, pageGlobal, publish } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, fill, html, type Markup } from '../core/text.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
-import { kvdQxRunCurrentConversationListAction, type OwnSetting } from './list-actions.ts'
+import { kvdQxHeaderThreadMenuCanUse } from './header.ts'
+import { kvdQxRunCurrentConversationListAction, type OwnSetting } from './current-settings.ts'
 import { removeConversation } from './removal.ts'
 import { renameCurrentChatHeader } from './rename.ts'
 
@@ -49,20 +51,11 @@ export function installHeaderMenu(): void {
   page.headerMenuBtn?.addEventListener('click', kvdQxOpenHeaderThreadMenu)
   page.panel.addEventListener('pointerdown', pressBeside, true)
   followLogScroll({ begins: kvdQxCloseHeaderThreadMenu })
+  onNewIntent(kvdQxCloseHeaderThreadMenu)
+  Object.assign(doors, { kvdQxCloseHeaderThreadMenu })
   publish('kvdQxOpenHeaderThreadMenuV304', kvdQxOpenHeaderThreadMenu)
   publish('kvdQxCloseHeaderThreadMenuV304', kvdQxCloseHeaderThreadMenu)
   publish('kvdQxIsHeaderThreadMenuOpenV304', isOpen)
-}
-
-/** With the website's own notices only their owner can do something. */
-export const kvdQxHeaderThreadMenuCanUse = (conversation: Conversation | null | undefined): boolean =>
-  Boolean(conversation?.id) && (!isWebNotifyConversation(conversation) || ownsNotices(conversation))
-
-let openNoticeVisibility = (): void => {}
-
-/** Tells what the only item does that the room of the notices has. */
-export function offerNoticeVisibility(open: () => void): void {
-  openNoticeVisibility = open
 }
 
 const isOpen = (): boolean => Boolean(menu?.isConnected) && !menu!.hidden
@@ -130,7 +123,7 @@ const noticeVisibility: Item = {
   icon: eyeHidden,
   label: 'Ki lássa ezt?',
   sub: 'Halvo állítja, kinek jelenjen meg ez a chatablak',
-  run: closing(() => openNoticeVisibility()),
+  run: closing(() => $('kvdPelorixWebNotifyVisibilityBtn')?.click()),
 }
 
 function itemsFor(conversation: Conversation): Item[] {
@@ -156,7 +149,7 @@ function itemsFor(conversation: Conversation): Item[] {
       icon: theme,
       label: 'Chat háttértéma',
       sub: 'Fejléc hosszan nyomva is nyílik',
-      run: closing(() => kvdQxOpenThemePickerV238()),
+      run: closing(() => doors.kvdQxOpenThemePickerV238?.()),
     },
     withPeer &&
       typeof appBridge()?.editBluetoothContact === 'function' && {

@@ -6,16 +6,22 @@
 import { avatarHtml } from '../core/avatars.ts'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../core/call-buttons.ts'
 import { chat, me } from '../core/chat.ts'
-import { convOtherMembers, convTitle, isWebNotifyConversation, typingLabel } from '../core/conversations.ts'
+import {
+  convOtherMembers,
+  convTitle,
+  isWebNotifyConversation,
+  ownsNotices,
+  typingLabel,
+} from '../core/conversations.ts'
 import { followers } from '../core/followers.ts'
 import { kvdQxCanWrite } from '../core/friend-gate.ts'
 import { guard } from '../core/guard.ts'
+import { doors } from '../core/later.ts'
 import { displayName } from '../core/names.ts'
 import { page } from '../core/page.ts'
 import { privateOtherAvailabilityText } from '../core/presence.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, html, type Markup } from '../core/text.ts'
-import { kvdQxCloseHeaderThreadMenu, kvdQxHeaderThreadMenuCanUse } from './header-menu.ts'
 
 type Open = Conversation | null
 
@@ -140,7 +146,7 @@ function offerCalls(conversation: Open): void {
 function offerMenu(conversation: Open): void {
   const usable = kvdQxHeaderThreadMenuCanUse(conversation)
   show(page.headerMenuBtn, usable)
-  if (!usable) kvdQxCloseHeaderThreadMenu()
+  if (!usable) doors.kvdQxCloseHeaderThreadMenu?.()
 }
 
 function show(button: HTMLElement | null, visible: boolean): void {
@@ -148,3 +154,7 @@ function show(button: HTMLElement | null, visible: boolean): void {
   button.style.display = visible ? 'inline-flex' : 'none'
   button.ariaHidden = String(!visible)
 }
+
+/** With the website's own notices only their owner can do something. */
+export const kvdQxHeaderThreadMenuCanUse = (conversation: Conversation | null | undefined): boolean =>
+  Boolean(conversation?.id) && (!isWebNotifyConversation(conversation) || ownsNotices(conversation))

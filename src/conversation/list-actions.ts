@@ -2,18 +2,12 @@
  * What a member sets for one conversation and for themselves alone: its place in the archive, whether the other one may
  * write, whether reading is reported. The list's own menu and the conversation's header share these operations.
  */
-import { reasonOf } from '../core/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { wait } from '../core/clock.ts'
-import { kvdAlert, kvdConfirm } from '../core/dialogs.ts'
-import { kvdQxFlag } from '../core/flags.ts'
-import { homeFolder, type HomeFolder } from '../core/home-folder.ts'
 import type { ApiResult, Conversation, Flag, State } from '../core/records.ts'
-import { reloadState } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
-import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from './composer-lock.ts'
 import { kvdQxClearReadActive } from './read-marks.ts'
 
 /** Each with the field that carries the wanted value: with it a request that is repeated does no harm. */
@@ -27,9 +21,6 @@ const settings = {
 }
 
 export type ListSetting = keyof typeof settings
-/** Those that the header's menu switches over. */
-export type OwnSetting = 'archive' | 'block' | 'read_receipts'
-
 /** What an answer may bring of a conversation's record. */
 const ownFields = [
   'conversation_push_mute_until',
@@ -47,39 +38,8 @@ const ownFields = [
 
 const busyDatabaseMs = 320
 
-/** Asked before the setting is switched on; taking it back asks nothing. */
-const questions: Partial<Record<OwnSetting, string>> = {
-  archive: 'Archiválod ezt a beszélgetést?\n\nA fő listából eltűnik, az Archivált menüből tudod visszahozni.',
-  block: 'Tiltod ezt a beszélgetést?\n\nA másik fél nem tud írni, és nálad a Tiltott mappába kerül.',
-}
-
 export function copyOwnFields(conversation: Conversation, answer: ApiResult): void {
   for (const field of ownFields) if (field in answer) Object.assign(conversation, { [field]: answer[field] })
-}
-
-/** Switches a setting of the open conversation over. */
-export async function kvdQxRunCurrentConversationListAction(setting: OwnSetting): Promise<void> {
-  const conversation = chat.currentConv
-  if (!chat.current || !conversation) return
-  const { id } = conversation
-  const wanted = switchedOver(conversation, setting)
-  const question = wanted ? questions[setting] : undefined
-  if (question && (await kvdConfirm(question)) !== true) return
-
-  const answer = await changeListSetting(id, setting, wanted)
-  if (answer.err === 'busy') return
-  if (!answer.ok) return void kvdAlert(`Művelet nem sikerült: ${reasonOf(answer)}`)
-  if (setting === 'archive') return showArchived(id, wanted)
-  for (const record of new Set([conversationById(id), chat.currentConv])) {
-    if (record?.id === id) copyOwnFields(record, answer)
-  }
-  await reloadState()
-  showChanged(id, setting)
-}
-
-function switchedOver(conversation: Conversation, setting: OwnSetting): Flag {
-  if (setting === 'read_receipts') return kvdQxFlag(conversation.my_read_receipts, true) ? 0 : 1
-  return conversation[setting === 'archive' ? 'my_archived' : 'my_blocked'] ? 0 : 1
 }
 
 export const changeListSetting = (id: number, setting: ListSetting, wanted: Flag): Promise<ApiResult> =>
@@ -87,29 +47,6 @@ export const changeListSetting = (id: number, setting: ListSetting, wanted: Flag
 
 const request = (id: number, setting: ListSetting, wanted: Flag): Promise<ApiResult> =>
   api('conversation_list_action', { conversation_id: id, action: setting, [settings[setting]]: wanted })
-
-/** The archive call has led back to the list, unless the member has opened something else. */
-function showArchived(id: number, archived: Flag): void {
-  if (!chat.current && archived && conversationById(id)?.my_archived) showFolder('archive')
-}
-
-function showFolder(folder: HomeFolder): void {
-  homeFolder.open = folder
-  ask.renderHome()
-  kvdQxSyncBlockedComposer()
-}
-
-function showChanged(id: number, setting: OwnSetting): void {
-  if (chat.current !== id) {
-    if (!chat.current) ask.renderHome()
-    return
-  }
-  chat.currentConv = conversationById(id) ?? chat.currentConv
-  if (setting === 'block' && chat.currentConv?.my_blocked) return showFolder('blocked')
-  ask.renderHeader()
-  kvdQxEnsureBlockedNotice()
-  if (setting === 'read_receipts') void ask.loadMessages(false, true)
-}
 
 /** Conversations whose archiving is on its way. */
 const archiving = new Set<number>()

@@ -9,6 +9,7 @@ import { recall, tryRemember } from './device-store.ts'
 import { followers } from './followers.ts'
 import { kvdQxChatOpenGpsPayload, type GpsPayload } from './gps-position.ts'
 import { guard, guardAsync } from './guard.ts'
+import { doors } from './later.ts'
 import { qxPageVisible } from './page.ts'
 import { num } from './text.ts'
 import { api } from './transport.ts'
@@ -54,6 +55,7 @@ export const onLocationReported = reported.add
 
 /** Arms the first report; none goes out before the start has settled. */
 export function startLocationReports(): void {
+  doors.kvdQxScheduleLocationRefreshV667 = kvdQxScheduleLocationRefreshV667
   readyAt = Date.now() + quietAfterStartMs
   kvdQxScheduleLocationRefreshV667('boot', quietAfterStartMs)
 }

@@ -3,7 +3,6 @@
  * of the list comes through here, so a home view that was entered already costs nothing.
  */
 import { kvdQxThemeClearDomV240 } from '../appearance/theme-paint.ts'
-import { kvdQxCloseHeaderThreadMenu } from '../conversation/header-menu.ts'
 import { kvdQxSetHeaderTitle } from '../conversation/header.ts'
 import { kvdQxHistorySetHome } from '../conversation/history-entries.ts'
 import { qxRememberView } from '../conversation/remembered-view.ts'
@@ -13,6 +12,7 @@ import { chat } from '../core/chat.ts'
 import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
 import { guard } from '../core/guard.ts'
 import { homeFolder } from '../core/home-folder.ts'
+import { doors } from '../core/later.ts'
 import { inHomeMode, page } from '../core/page.ts'
 import { kvdQxRtOpen } from '../core/realtime-channel.ts'
 import { stateLoad } from '../core/state-refresh.ts'
@@ -42,7 +42,7 @@ export function enterHome(): void {
   // Without events the list is polled far more often than what lies behind a conversation.
   if (!kvdQxRtOpen()) ask.restartPolling()
   ask.restartTypingPolling()
-  guard(kvdQxCloseHeaderThreadMenu)
+  guard(() => doors.kvdQxCloseHeaderThreadMenu?.())
   clearHeader()
 }
 

@@ -6,6 +6,8 @@ import { reasonOf } from '../core/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
 import { kvdConfirm } from '../core/dialogs.ts'
+import { onNewIntent } from '../core/intent.ts'
+import { doors } from '../core/later.ts'
 import { closeLayer, openLayer } from '../core/layers.ts'
 import { aliasName, same } from '../core/names.ts'
 import { $ } from '../core/page.ts'
@@ -93,6 +95,8 @@ export function installGroupDialog(): void {
     cancel: part('Cancel'),
   }
   listen(parts)
+  doors.openGroup = openGroup
+  onNewIntent(closeGroup)
   $('kvdQxNewGroupBtn')?.addEventListener('click', () => openGroup())
   $('kvdPelorixAddGroupMemberBtn')?.addEventListener('click', openAddGroupMembers)
   $('kvdPelorixRemoveGroupMemberBtn')?.addEventListener('click', openRemoveGroupMembers)

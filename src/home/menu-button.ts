@@ -2,10 +2,10 @@
  * Opens and closes the main menu. Over a conversation it closes with every press beside it and with every choice but
  * that of a switch; on the home view it is a page like the others.
  */
-import { kvdQxCloseHeaderThreadMenu } from '../conversation/header-menu.ts'
 import { onHeaderPainted } from '../conversation/header.ts'
 import { onDialogOpening } from '../core/dialogs.ts'
 import { onNewIntent } from '../core/intent.ts'
+import { doors } from '../core/later.ts'
 import { tabWithin } from '../core/layer-keys.ts'
 import { kvdQxRunMenuSyncV578 } from '../core/menu-sync.ts'
 import { page, publish } from '../core/page.ts'
@@ -37,7 +37,7 @@ export function installMainMenu(): void {
 export function setMenu(open: boolean): void {
   if (!open) return close()
   if (kvdQxIsHomeView()) return kvdChatHomeSelect('menu')
-  kvdQxCloseHeaderThreadMenu()
+  doors.kvdQxCloseHeaderThreadMenu?.()
   floatMenu()
   kvdQxRunMenuSyncV578()
 }

@@ -16,6 +16,7 @@ let lastRow: (() => HTMLElement) | undefined
 
 export function endNotificationsWith(row: () => HTMLElement): void {
   lastRow = row
+  document.querySelector('[data-chat-view="notifications"]')?.append(row())
 }
 
 export function kvdChatHomeNotifications(view: HTMLElement): void {

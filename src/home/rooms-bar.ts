@@ -3,10 +3,10 @@ import { kvdQxArmReadForConversation } from '../conversation/read-marks.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { convTitle } from '../core/conversations.ts'
+import { doors } from '../core/later.ts'
 import { page } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { html } from '../core/text.ts'
-import { openGroup } from './group-dialog.ts'
 import { kvdQxActiveConversations } from './list-filters.ts'
 import { patchList, type ListItem } from './list-patch.ts'
 import { kvdQxOpenSelfConversation } from './own-notes.ts'
@@ -45,7 +45,7 @@ export function installRoomsBar(): void {
   roomsBar()?.addEventListener('click', ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLButtonElement>('.kvdPelorixRoomBtn') : null
     if (!button) return
-    if ('newGroup' in button.dataset) return openGroup()
+    if ('newGroup' in button.dataset) return doors.openGroup?.()
     const id = Number(button.dataset.room)
     if (!id) return void kvdQxOpenSelfConversation(button)
     kvdQxArmReadForConversation(id)

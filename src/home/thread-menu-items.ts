@@ -13,9 +13,9 @@ import type { ListSetting } from '../conversation/list-actions.ts'
 import { removeFromList } from '../conversation/removal.ts'
 import { convOtherMembers, convTitle, isWebNotifyConversation, kvdQxThreadIsMuted } from '../core/conversations.ts'
 import { kvdAlert } from '../core/dialogs.ts'
+import { doors } from '../core/later.ts'
 import { pageGlobal } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
-import { openGroup } from './group-dialog.ts'
 import { changeSetting } from './thread-settings.ts'
 
 export interface Item {
@@ -73,6 +73,6 @@ function groupItem(conversation: Conversation): Item {
     action: 'group',
     icon: people,
     label: `Csoportos chat: ${others[0] ?? (convTitle(conversation) || 'Beszélgetés')}`,
-    run: () => (others.length ? openGroup(others) : kvdAlert('Ehhez nincs másik tag.')),
+    run: () => (others.length ? doors.openGroup?.(others) : kvdAlert('Ehhez nincs másik tag.')),
   }
 }

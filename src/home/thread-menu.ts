@@ -1,15 +1,16 @@
 /**
- * What can be done with a conversation of the list: a sheet that opens when its row is held or right-clicked. It keeps
- * the conversation that it opened for, however the list changes below it.
+ * What can be done with a conversation of the list: a sheet that keeps the conversation that it opened for, however the
+ * list changes below it. What opens it stands in thread-hold.ts.
  */
 import { conversationById } from '../core/chat.ts'
 import { icon } from '../core/icons.ts'
 import { onNewIntent } from '../core/intent.ts'
+import { doors } from '../core/later.ts'
 import { closeLayer, openLayer } from '../core/layers.ts'
-import { inHomeMode, page } from '../core/page.ts'
+import { inHomeMode } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, fill, html, num, type Markup } from '../core/text.ts'
-import { kvdChatHomeBindThreadHold, kvdChatHomeGuardThreadMenuRelease } from './row-hold.ts'
+import { kvdChatHomeGuardThreadMenuRelease } from './row-hold.ts'
 import { itemsFor, type Item } from './thread-menu-items.ts'
 import { isChanging } from './thread-settings.ts'
 
@@ -23,22 +24,8 @@ let menu: HTMLElement | undefined
 let open: OpenMenu | undefined
 
 export function installThreadMenu(): void {
-  kvdChatHomeBindThreadHold(({ target }) => threadButtonFromEvent(target), openFromBtn)
-  page.log.addEventListener('contextmenu', rightClick)
+  doors.openThreadMenu = openFromBtn
   onNewIntent(closeThreadMenu)
-}
-
-/** Rows of people, who have no conversation yet, are pressed only. */
-const threadButtonFromEvent = (target: EventTarget | null): HTMLElement | null =>
-  target instanceof Element ? target.closest<HTMLElement>('.kvdPelorixThreadBtn[data-cid]') : null
-
-function rightClick(event: MouseEvent): void {
-  const row = threadButtonFromEvent(event.target)
-  if (!row && !(event.target as Element).closest('.kvdQxHomeStoryBtn, .kvdQxContactBtn')) return
-  event.preventDefault()
-  // What a finger holds has opened already, or was given up.
-  const byTouch = event instanceof PointerEvent && ['touch', 'pen'].includes(event.pointerType)
-  if (row && !byTouch) openFromBtn(row)
 }
 
 function openFromBtn(row: HTMLElement, held = false): void {

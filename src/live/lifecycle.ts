@@ -6,7 +6,7 @@
 import { qxRememberCurrentConversation } from '../conversation/remembered-view.ts'
 import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
 import { guard } from '../core/guard.ts'
-import { kvdQxScheduleLocationRefreshV667 } from '../core/location.ts'
+import { doors } from '../core/later.ts'
 import { publish, qxPageVisible } from '../core/page.ts'
 import { sessionHasEnded } from '../core/session-end.ts'
 import { stateLoad } from '../core/state-refresh.ts'
@@ -68,7 +68,7 @@ function followVisibility(): void {
 
 function comeToFront(reason: 'visible' | 'focus' | 'pageshow'): void {
   comeBack(reason)
-  if (qxPageVisible()) kvdQxScheduleLocationRefreshV667(reason, locationMs)
+  if (qxPageVisible()) doors.kvdQxScheduleLocationRefreshV667?.(reason, locationMs)
 }
 
 function comeBack(reason: Entering): void {

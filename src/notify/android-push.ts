@@ -57,6 +57,9 @@ export function installAndroidPush(): void {
     void kvdQxDisableWebPushForNativeAndroid(`native_${type}`, type === 'controllerchange')
   for (const event of ['pageshow', 'online']) addEventListener(event, cleanUp)
   navigator.serviceWorker?.addEventListener('controllerchange', cleanUp)
+  // The page and its first state were there before this room.
+  cleanUp(new Event('pageshow'))
+  save()
 
   $('kvdPelorixAndroidPushBtn')?.addEventListener('click', (click) => {
     click.preventDefault()

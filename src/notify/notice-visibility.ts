@@ -1,5 +1,4 @@
 /** The owner of the website's notices decides who sees their room, and who may write there. */
-import { offerNoticeVisibility } from '../conversation/header-menu.ts'
 import { chat } from '../core/chat.ts'
 import { ownsNotices } from '../core/conversations.ts'
 import { kvdAlert } from '../core/dialogs.ts'
@@ -41,9 +40,7 @@ const dialog = visibilityDialog<RoomDraft>({
 export const kvdQxCloseWebNotifyVisibilityModal = dialog.close
 
 export function installNoticeVisibility(): void {
-  const open = () => void kvdQxOpenWebNotifyVisibilityModal()
-  $('kvdPelorixWebNotifyVisibilityBtn')?.addEventListener('click', open)
-  offerNoticeVisibility(open)
+  $('kvdPelorixWebNotifyVisibilityBtn')?.addEventListener('click', () => void kvdQxOpenWebNotifyVisibilityModal())
   onNewIntent(dialog.close)
   onSessionEnd(dialog.close)
 }

@@ -11,6 +11,7 @@ import type { ApiResult, Conversation } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { kvdQxIsHomeView } from '../home/menu-scope.ts'
+import { onMuteChanged } from '../home/thread-settings.ts'
 import { kvdQxSetConversationMuteTransportStateV635 } from './conversation-mutes.ts'
 
 /** A mute that ends later than this, in seconds, was begun with the button for 24 hours. */
@@ -19,6 +20,7 @@ const longestHalfDay = 45_000
 const buttons = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('[data-push-mute-hours]')]
 
 export function installPushMutes(): void {
+  onMuteChanged(kvdQxSetConversationMuteTransportStateV635)
   for (const button of buttons()) {
     button.addEventListener('click', (click) => {
       click.preventDefault()

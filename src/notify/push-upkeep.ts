@@ -46,7 +46,7 @@ export function installPushUpkeep(): void {
   const soon = (reason: string, force: unknown = false) => reconciler.schedule(reason, Boolean(force))
   publish('kvdQxPushReconcileSoon', soon)
 
-  addEventListener('load', () => soon('ios_load_reconcile'), { once: true })
+  soon('ios_load_reconcile')
   addEventListener('pageshow', () => soon('ios_pageshow_reconcile'))
   addEventListener('online', () => soon('ios_online_reconcile', true))
   addEventListener('kvd-pelorix-install-state', () => {

@@ -2,6 +2,7 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
+import '../../src/later.css'
 import '../../site/page/modules/profile-avatar-cropper.ts'
 import { pageGlobal } from '../../src/core/page.ts'
 import type { AvatarCropper } from '../../src/notify/profile-picture.ts'

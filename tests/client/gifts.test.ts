@@ -2,11 +2,12 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
+import '../../src/later.css'
 import { playReceivedGift } from '../../src/appearance/gift-arrivals.ts'
 import { kvdQxSyncGiftPermissionsV1, onGiftsChanged } from '../../src/appearance/gift-catalogue.ts'
 import { kvdQxPlayBeerGift } from '../../src/appearance/gift-flight.ts'
 import { kvdQxGiftById } from '../../src/appearance/gift-messages.ts'
-import { openGiftModal } from '../../src/appearance/gift-picker.ts'
+import { installGiftPicker, openGiftModal } from '../../src/appearance/gift-picker.ts'
 import { installGifts } from '../../src/appearance/gifts.ts'
 import { installComposer } from '../../src/composer/composer-events.ts'
 import { sendIntent } from '../../src/composer/composer-guards.ts'
@@ -38,6 +39,7 @@ beforeEach(() => {
   installComposer()
   document.documentElement.className = 'kvd-qxchat-mobile-like'
   installGifts()
+  installGiftPicker()
   updateMobileSendIcon()
 })
 
@@ -198,6 +200,7 @@ describe('a flight', () => {
     expect(await arrives(gift(5, { created_at: 1 }), true)).toBe(false)
     // Another start of the page, which remembers.
     installGifts()
+    installGiftPicker()
     expect(await arrives(gift(1))).toBe(false)
     expect(await arrives(gift(6))).toBe(true)
   })

@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
+import '../../src/later.css'
 import { chat } from '../../src/core/chat.ts'
 import { kvdQxRefreshDeviceLocationOnChatOpen } from '../../src/core/location.ts'
 import { $, page } from '../../src/core/page.ts'

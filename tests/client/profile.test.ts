@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
+import '../../src/later.css'
 import { kvdQxRenderBubbleColorPicker } from '../../src/appearance/bubble-colour-picker.ts'
 import { updateAvatarMenuPreview } from '../../src/core/avatars.ts'
 import { chat } from '../../src/core/chat.ts'

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
+import '../../src/later.css'
 import { chat } from '../../src/core/chat.ts'
 import { $ } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'

@@ -1,14 +1,9 @@
 /** Who has seen a message and how members reacted to it. */
 import { beforeEach, expect, test, vi } from 'vitest'
+import { kvdQxGetQuickReactions, kvdQxGetRecentReactions, reactionStores } from '../../src/actions/own-reactions.ts'
+import { kvdQxFilterReactionItems } from '../../src/actions/reaction-search.ts'
 import { kvdQxSyncQuickReactionBar } from '../../src/actions/reaction-sheet.ts'
-import {
-  kvdQxFilterReactionItems,
-  kvdQxGetQuickReactions,
-  kvdQxGetRecentReactions,
-  kvdQxReactionCats,
-  kvdQxReactionItems,
-  reactionStores,
-} from '../../src/message-view/reaction-catalogue.ts'
+import { kvdQxReactionCats, kvdQxReactionItems } from '../../src/message-view/reaction-catalogue.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Conversation, Message } from '../../src/core/records.ts'

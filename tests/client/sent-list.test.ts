@@ -5,6 +5,7 @@ import { installSentList, kvdQxCloseSentListModal, kvdQxOpenSentList } from '../
 import { chat } from '../../src/core/chat.ts'
 import { $ } from '../../src/core/page.ts'
 import '../../src/styles.css'
+import '../../src/later.css'
 import { rowActions } from '../../src/message-view/row-actions.ts'
 import { now, openFirstConversation, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'

@@ -8,6 +8,7 @@ import {
   kvdQxThemeClearDomV240,
   kvdQxThemePrepareOpenV690,
 } from '../../src/appearance/theme-paint.ts'
+import { installThemePicker } from '../../src/appearance/theme-picker.ts'
 import { installThemes } from '../../src/appearance/themes.ts'
 import { kvdQxConversationIntentBeginV753 } from '../../src/core/intent.ts'
 import { chat } from '../../src/core/chat.ts'
@@ -158,6 +159,7 @@ describe('the picker', () => {
   beforeEach(async () => {
     kvdQxConversationIntentBeginV753()
     site.answer('theme_library_list', library)
+    installThemePicker()
     installThemes()
     const rightButton = new MouseEvent('contextmenu', { bubbles: true, cancelable: true })
     page.mainTitle!.dispatchEvent(rightButton)

@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
+import '../../src/later.css'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat, conversationById } from '../../src/core/chat.ts'
 import { page, publish } from '../../src/core/page.ts'
@@ -9,6 +10,7 @@ import type { Conversation } from '../../src/core/records.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { installGroupDialog } from '../../src/home/group-dialog.ts'
 import { kvdChatHome } from '../../src/home/home-state.ts'
+import { installThreadHold } from '../../src/home/thread-hold.ts'
 import { closeThreadMenu, installThreadMenu } from '../../src/home/thread-menu.ts'
 import { onMuteChanged } from '../../src/home/thread-settings.ts'
 import { group, now, privateWith, sampleState, site, startPage } from './fixtures.ts'
@@ -29,6 +31,7 @@ beforeEach(() => {
   publish('kvdQxOpenGiftModal', chooseGift)
   publish('kvdQxOpenMemberVisibilityFromMenuV361', () => {})
   installGroupDialog()
+  installThreadHold()
   installThreadMenu()
 })
 

@@ -1,0 +1,73 @@
+/**
+ * The rooms of the second script, later.js: what members open with a press, and what may begin a little later. A room
+ * belongs here when no file of the first script imports it. How presses reach it stands in core/later.ts.
+ */
+import { installActionSheet } from './actions/action-sheet.ts'
+import { installConversationPhotos } from './actions/conversation-photos.ts'
+import { installDeleteSheet } from './actions/delete-sheet.ts'
+import { installMarkerMenu } from './actions/marker-menu.ts'
+import { installMediaViewer } from './actions/media-viewer.ts'
+import { installMessageOverlay } from './actions/message-overlay.ts'
+import { installReactionSheet } from './actions/reaction-sheet.ts'
+import { installReactions } from './actions/reactions.ts'
+import { installSentList } from './actions/sent-list.ts'
+import { installGiftPicker } from './appearance/gift-picker.ts'
+import { installThemePicker } from './appearance/theme-picker.ts'
+import { installEmojiPanel } from './composer/emoji-panel.ts'
+import { installHeaderMenu } from './conversation/header-menu.ts'
+import { guardEach } from './core/guard.ts'
+import { offerRooms } from './core/later.ts'
+import { startLocationReports } from './core/location.ts'
+import { installGroupDialog } from './home/group-dialog.ts'
+import { installThreadMenu } from './home/thread-menu.ts'
+import { installVisibilityEditor } from './home/visibility-editor.ts'
+import { installWaysOut } from './home/ways-out.ts'
+import { installAndroidPush } from './notify/android-push.ts'
+import { installGiftPermissions } from './notify/gift-permissions.ts'
+import { installInstallButton } from './notify/install-app.ts'
+import { installLoginDevices } from './notify/login-devices.ts'
+import { installNoticeVisibility } from './notify/notice-visibility.ts'
+import { installAccessCodes } from './notify/owner-access-codes.ts'
+import { installDeviceAudit } from './notify/owner-device-audit.ts'
+import { installMemberRemoval } from './notify/owner-member-removal.ts'
+import { installProfile } from './notify/profile.ts'
+import { installPushBell } from './notify/push-bell.ts'
+import { installPushMutes } from './notify/push-mutes.ts'
+import { installPushUpkeep } from './notify/push-upkeep.ts'
+import { installReminders } from './notify/reminder-panel.ts'
+
+offerRooms(() =>
+  guardEach(
+    installMessageOverlay,
+    installActionSheet,
+    installDeleteSheet,
+    installMarkerMenu,
+    installReactions,
+    installReactionSheet,
+    installMediaViewer,
+    installConversationPhotos,
+    installSentList,
+    installThreadMenu,
+    installWaysOut,
+    installGroupDialog,
+    installHeaderMenu,
+    installVisibilityEditor,
+    installThemePicker,
+    installGiftPicker,
+    installGiftPermissions,
+    installProfile,
+    installLoginDevices,
+    installDeviceAudit,
+    installAccessCodes,
+    installMemberRemoval,
+    installInstallButton,
+    installPushBell,
+    installAndroidPush,
+    installPushUpkeep,
+    installPushMutes,
+    installNoticeVisibility,
+    installReminders,
+    installEmojiPanel,
+    startLocationReports,
+  ),
+)
