@@ -73,3 +73,37 @@ test('without a network the second script comes from the device, like the first'
   await site.restart()
   await page.context().close()
 })
+
+test('every button that only the second script hears waits for it', async () => {
+  const whole = await openMenu(async () => 'arrives')
+  await whole.addInitScript(noteHeardButtons)
+  await whole.reload()
+  const heardLate = () => whole.evaluate(() => (window as unknown as { heardLate(): string[] }).heardLate())
+  await until(async () => (await heardLate()).includes('kvdPelorixProfileOpenBtn'))
+  const late = await heardLate()
+  await whole.context().close()
+
+  const half = await openMenu(() => new Promise(() => {}))
+  const vain = await half.evaluate((ids) => {
+    const press = () => new MouseEvent('click', { bubbles: true, cancelable: true })
+    return ids.filter((id) => document.getElementById(id)!.dispatchEvent(press()))
+  }, late)
+  expect(vain).toEqual([])
+  await half.context().close()
+})
+
+/** Notes which buttons outside dialogs somebody listens to only once the second script has come. */
+function noteHeardButtons(): void {
+  const early = new Set<string>()
+  const late = new Set<string>()
+  const add = EventTarget.prototype.addEventListener
+  EventTarget.prototype.addEventListener = function (this: EventTarget, type: string, ...rest: [never, never]) {
+    if (type === 'click' && this instanceof HTMLButtonElement && this.id) {
+      const isLate = document.querySelector('script[src*="later.js"]') !== null
+      const isInside = this.closest('[id$="Modal"], #kvdPelorixMsgOverlay, #kvdPelorixReminderPanel') !== null
+      if (!isInside) (isLate ? late : early).add(this.id)
+    }
+    add.call(this, type, ...rest)
+  }
+  Object.assign(window, { heardLate: () => [...late].filter((id) => !early.has(id)) })
+}
