@@ -17,6 +17,8 @@ const browser = {
   absWorkingDir: root,
 }
 
+const sheet = { ...browser, loader: { '.svg': 'dataurl' } }
+
 /** One entry a bundle. Scripts are classic ones: the client finds its own address by the script element. */
 const bundles = [
   {
@@ -29,24 +31,9 @@ const bundles = [
     outdir: 'build/client',
     plugins: [{ name: 'scripts', setup: (run) => run.onEnd(({ errors }) => errors.length || writeClient()) }],
   },
-  {
-    ...browser,
-    loader: { '.svg': 'dataurl', '.woff2': 'file' },
-    entryPoints: ['src/styles.css'],
-    outfile: 'build/assets/app.css',
-  },
-  {
-    ...browser,
-    loader: { '.svg': 'dataurl', '.woff2': 'file' },
-    entryPoints: ['src/later.css'],
-    outfile: 'build/assets/later.css',
-  },
-  {
-    ...browser,
-    loader: { '.svg': 'dataurl' },
-    entryPoints: ['site/page/login.css'],
-    outfile: 'build/assets/login.css',
-  },
+  { ...sheet, entryPoints: ['src/styles.css'], outfile: 'build/assets/app.css' },
+  { ...sheet, entryPoints: ['src/later.css'], outfile: 'build/assets/later.css' },
+  { ...sheet, entryPoints: ['site/page/login.css'], outfile: 'build/assets/login.css' },
   {
     ...browser,
     format: 'iife',

@@ -5,11 +5,9 @@
  */
 import type { FastifyInstance } from 'fastify'
 import type { WebSocket } from 'ws'
-import { isFromOurPages } from './api.ts'
 import { nowSeconds } from './clock.ts'
 import type { Push } from './push-delivery.ts'
-import { Refusal } from './refusal.ts'
-import { callerOf } from './sessions.ts'
+import { installSocket } from './realtime.ts'
 import type { Site } from './subject.ts'
 
 /** Answers an HTTP status, as browsers' push services do. */
@@ -40,24 +38,14 @@ export const pushToApp: AppSender = async (token, push) => {
 export const lastPushTo = (token: string): LastPush | undefined => lastPushes.get(token)
 
 export function installPhones(app: FastifyInstance, site: Site): void {
-  app.route({
-    method: 'GET',
-    url: '/phone/pushes',
-    preValidation(request, _, done) {
-      if (!isFromOurPages(request)) throw new Refusal('forbidden')
-      callerOf(site, request)
-      done()
-    },
-    handler: (_, reply) => reply.callNotFound(),
-    wsHandler(socket) {
-      let token = ''
-      socket.once('message', (data) => {
-        token = String(data)
-        phones.set(token, socket)
-      })
-      socket.on('close', () => phones.get(token) === socket && phones.delete(token))
-      // An error is followed by the close above.
-      socket.on('error', () => {})
-    },
+  installSocket(app, site, '/phone/pushes', (socket) => {
+    let token = ''
+    socket.once('message', (data) => {
+      token = String(data)
+      phones.set(token, socket)
+    })
+    socket.on('close', () => phones.get(token) === socket && phones.delete(token))
+    // An error is followed by the close above.
+    socket.on('error', () => {})
   })
 }

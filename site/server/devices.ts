@@ -112,16 +112,15 @@ export const devicesOf = ({ db }: Pick<Site, 'db'>, caller: Pick<Caller, 'id' | 
 
 /** Ends all sessions of a member's device, and what it is told by push. */
 export function endDevice(site: Site, memberId: number, deviceId: number): void {
-  const { db, presence } = site
+  const { db } = site
   const device = db.get('SELECT id FROM devices WHERE id = ? AND member_id = ?', deviceId, memberId)
   if (!device) throw new Refusal('not_found')
   const sessions = db.all(`SELECT id FROM sessions WHERE device_id = ? AND ended = ''`, deviceId).map(({ id }) => id)
   db.write(() => {
     db.run(`UPDATE devices SET push_token = '' WHERE id = ?`, deviceId)
     db.run('DELETE FROM push_subscriptions WHERE session_id IN (SELECT id FROM sessions WHERE device_id = ?)', deviceId)
-    endSessions(site, sessions, 'session_revoked')
+    endSessions(site, memberId, sessions, 'session_revoked')
   })
-  for (const id of sessions) presence.left(memberId, String(id), 0)
 }
 
 /** "Samsung SM-A546B · Android 14"; some models have their maker's name in them. */

@@ -6,10 +6,13 @@ import type { Push } from './push-delivery.ts'
 import { subscriptionsOf, unreadMessages } from './push.ts'
 import type { Site } from './subject.ts'
 
-export interface DirectPush {
+interface Occasion {
   kind: 'reminder' | 'sos'
   /** Of the reminder or the alarm. */
   id: number
+}
+
+interface Words {
   title: string
   body: string
   url: string
@@ -22,18 +25,17 @@ export interface DirectPush {
 export function pushDirectly(
   { db, push }: Site,
   memberId: number,
-  { kind, id }: Pick<DirectPush, 'kind' | 'id'>,
-  compose: () => Omit<DirectPush, 'kind' | 'id'> | null,
+  { kind, id }: Occasion,
+  compose: () => Words | null,
 ): boolean {
-  // Conversations wait in the same queue under their ids, and a newer push of one replaces the older.
-  const place = -2 * id - (kind === 'sos' ? 1 : 0)
+  const tag = `${kind}-${id}`
   const whole = (): Push | null => {
     const said = compose()
     return (
       said && {
         ...said,
         kind,
-        tag: `${kind}-${id}`,
+        tag,
         conversation_id: 0,
         message_id: 0,
         icon: '',
@@ -42,6 +44,6 @@ export function pushDirectly(
     )
   }
   const devices = subscriptionsOf(db, memberId)
-  for (const { session_id: _, ...device } of devices) push.delivery.send(device, place, whole)
+  for (const { session_id: _, ...device } of devices) push.delivery.send(device, tag, whole)
   return devices.length > 0
 }

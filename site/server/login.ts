@@ -93,7 +93,7 @@ async function enterByCode(site: Site, memberId: number, code: string, password:
   return site.db.write(() => {
     if (!spendAccessCode(site, memberId, code)) return { message: wrongEntry }
     site.db.run('UPDATE members SET password = ? WHERE id = ?', hash, memberId)
-    endSessions(site, sessionsOf(site, memberId), 'session_revoked')
+    endSessions(site, memberId, sessionsOf(site, memberId), 'session_revoked')
     return { token: openSession(site, memberId) }
   })
 }

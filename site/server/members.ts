@@ -18,7 +18,7 @@ export interface Member {
   last_seen: number
 }
 
-/** Everybody but the site's own account. One JSON text, since the driver hands it over fastest. */
+/** Everybody but the site's own accounts. One JSON text, since the driver hands it over fastest. */
 export function allMembers(db: Database): Member[] {
   const row = db.get(
     `SELECT json_group_array(json_object('id', id, 'name', name, 'display_name', display_name, 'avatar', avatar,

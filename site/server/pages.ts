@@ -74,7 +74,7 @@ export function installPages(app: FastifyInstance, site: Site, api: Api): void {
     }
 
     const previous = signedIn(site, request)
-    if (previous) endSessions(site, [previous.sessionId], 'session_expired')
+    if (previous) endSessions(site, previous.id, [previous.sessionId], 'session_expired')
     inheritPushes(site, request.cookies[sessionCookie], result.token)
     reply.setCookie(sessionCookie, result.token, cookieRules(request))
     const asked = parameters(request)

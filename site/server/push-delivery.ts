@@ -32,8 +32,11 @@ export interface Push {
 }
 
 export interface PushDelivery {
-  /** `compose` is asked right before each try: null when there is nothing to say any more. */
-  send(to: Subscription, conversationId: number, compose: () => Push | null): void
+  /**
+   * `about`: a conversation's id, or the tag of a push that belongs to none. `compose` is asked right before each try:
+   * null when there is nothing to say any more.
+   */
+  send(to: Subscription, about: number | string, compose: () => Push | null): void
   /** One try at once. Answers the push service's HTTP status, 0 when it can't be reached. */
   sendNow(to: Subscription, push: Push): Promise<number>
 }
@@ -51,19 +54,22 @@ export function isPushEndpoint(endpoint: string): boolean {
   return protocol === 'https:' && !username && !password
 }
 
+/** What waits for one device, by what it is about. */
+type Queue = Map<number | string, () => Push | null>
+
 /** `forget` is called with each endpoint that there is no more. */
 export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) => void): PushDelivery {
-  const queues = new Map<string, Map<number, () => Push | null>>()
+  const queues = new Map<string, Queue>()
   let lastInLine = Promise.resolve()
 
   /** Requests are answered between two pushes: one message may go to hundreds of browsers. */
   const waitInLine = (): Promise<void> => (lastInLine = lastInLine.then(() => nextRound()))
 
-  async function work(to: Subscription, queue: Map<number, () => Push | null>): Promise<void> {
+  async function work(to: Subscription, queue: Queue): Promise<void> {
     // What is added meanwhile comes last.
-    for (const [conversationId, compose] of queue) {
-      queue.delete(conversationId)
-      await keepTrying(to, compose, () => queue.has(conversationId))
+    for (const [about, compose] of queue) {
+      queue.delete(about)
+      await keepTrying(to, compose, () => queue.has(about))
     }
     queues.delete(to.endpoint)
   }
@@ -90,11 +96,11 @@ export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) =>
   }
 
   return {
-    send(to, conversationId, compose) {
+    send(to, about, compose) {
       const known = queues.get(to.endpoint)
-      known?.delete(conversationId)
-      const queue = known ?? new Map<number, () => Push | null>()
-      queue.set(conversationId, compose)
+      known?.delete(about)
+      const queue: Queue = known ?? new Map()
+      queue.set(about, compose)
       if (known) return
       queues.set(to.endpoint, queue)
       work(to, queue).catch((failure) => {

@@ -2,6 +2,7 @@
  * The socket of the chat client. It carries no content: the server says that something changed, the client asks. What
  * a client says itself is only a hint, passed on when the server has not said the same already.
  */
+import type { WebsocketHandler } from '@fastify/websocket'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
 import { isFromOurPages } from './api.ts'
@@ -39,16 +40,21 @@ type Subscriptions = Map<Connection, Set<number>>
 export function installRealtime(app: FastifyInstance, site: Site): void {
   const subscriptions: Subscriptions = new Map()
 
+  installSocket(app, site, realtimePath, (socket, request) => open(site, subscriptions, socket, request))
+}
+
+/** Only our own pages get in, and only for a signed-in member. */
+export function installSocket(app: FastifyInstance, site: Site, url: string, wsHandler: WebsocketHandler): void {
   app.route({
     method: 'GET',
-    url: realtimePath,
+    url,
     preValidation(request, _, done) {
       if (!isFromOurPages(request)) throw new Refusal('forbidden')
       callerOf(site, request)
       done()
     },
     handler: (_, reply) => reply.callNotFound(),
-    wsHandler: (socket, request) => open(site, subscriptions, socket, request),
+    wsHandler,
   })
 }
 

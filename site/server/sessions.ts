@@ -55,11 +55,15 @@ export function callerOf({ db }: Pick<Site, 'db'>, { cookies }: Pick<FastifyRequ
   return { id: session.member_id, name: session.name, sessionId: session.id, deviceId: session.device_id ?? 0 }
 }
 
-/** Ends sessions and closes their sockets. */
-export function endSessions({ db, hub }: Pick<Site, 'db' | 'hub'>, sessionIds: number[], ending: Ending): void {
+/** Ends sessions of a member and closes their sockets; nobody is there any more. */
+export function endSessions(site: Site, memberId: number, sessionIds: number[], ending: Ending): void {
+  const { db, hub, presence } = site
   db.write(() => {
     for (const id of sessionIds) db.run(`UPDATE sessions SET ended = ? WHERE id = ? AND ended = ''`, ending, id)
-    db.afterWrite(() => hub.endSessions(sessionIds))
+    db.afterWrite(() => {
+      hub.endSessions(sessionIds)
+      for (const id of sessionIds) presence.left(memberId, String(id), 0)
+    })
   })
 }
 

@@ -16,7 +16,7 @@ export function installConversationPhotos(): void {
 }
 
 /** Opens the picture that a card of this row shows. */
-export function openConversationPhoto(card: HTMLElement, row: MessageRow): void {
+function openConversationPhoto(card: HTMLElement, row: MessageRow): void {
   const pressed = photoFromMessageLink(card, row)
   if (!pressed.file_url) return
   const loaded = messageRows().flatMap((each) => (each === row ? pressed : photosOf(each)))

@@ -35,7 +35,7 @@ export function editCurrent(): void {
 }
 
 /** False when the edit goes on. */
-export async function saveEditModal(): Promise<boolean> {
+async function saveEditModal(): Promise<boolean> {
   const target = chat.kvdPelorixEditTarget
   if (!target || saving === target) return false
   const body = kvdQxComposerText()

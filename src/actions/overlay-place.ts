@@ -16,7 +16,7 @@ const edgePx = 6
 
 const clamp = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value))
 
-export interface Press {
+interface Press {
   /** 0 where the press has no place. */
   x: number
   y: number

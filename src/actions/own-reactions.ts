@@ -5,7 +5,7 @@ import { kvdQxSafeReactionKey } from '../message-view/reaction-catalogue.ts'
 
 export const reactionStores = { quick: 'kvdQxQuickReactionsV322', recent: 'kvdQxRecentReactionsV322' } as const
 
-export const kvdQxDefaultQuickReactions: readonly string[] = ['heart', 'haha', 'wow', 'sad', 'angry', 'like']
+const kvdQxDefaultQuickReactions: readonly string[] = ['heart', 'haha', 'wow', 'sad', 'angry', 'like']
 const defaultRecent = ['pink_heart', 'like']
 const quickCount = 6
 const recentCount = 18

@@ -196,7 +196,7 @@ function askByRightButton(event: Event): void {
 }
 
 /** For everyone, once the member has confirmed it. */
-export async function kvdQxDeleteSentListItem(item: HTMLElement): Promise<void> {
+async function kvdQxDeleteSentListItem(item: HTMLElement): Promise<void> {
   if (!list || item.classList.contains('is-deleting')) return
   const { kind, conversation } = list
   const id = idOf(item)

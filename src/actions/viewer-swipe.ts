@@ -10,7 +10,7 @@ const acrossRatio = 1.25
 /** Where no picture follows, the finger meets resistance. */
 const resistance = 4
 
-export interface Swiped {
+interface Swiped {
   canSwipe(): boolean
   hasNeighbour(offset: Offset): boolean
   step(offset: Offset): void

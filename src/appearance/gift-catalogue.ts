@@ -56,16 +56,15 @@ export function kvdQxSyncGiftPermissionsV1(answer: GiftFields | ApiResult): void
 }
 
 /** Gifts that a later catalogue lacks stay known: they stand in old messages. */
-export function kvdQxApplyGiftCatalogV1(answer: GiftFields | ApiResult): boolean {
+function kvdQxApplyGiftCatalogV1(answer: GiftFields | ApiResult): void {
   const { gift_catalog: catalogue, gift_catalog_version } = answer as GiftFields
   const version = String(gift_catalog_version ?? '')
-  if (!/^[0-9a-f]{16}$/.test(version) || version === kvdQxGiftCatalogVersionV1 || !isRecord(catalogue)) return false
+  if (!/^[0-9a-f]{16}$/.test(version) || version === kvdQxGiftCatalogVersionV1 || !isRecord(catalogue)) return
   for (const [id, item] of Object.entries(catalogue)) {
     if (!/^[a-z][a-z0-9_-]{0,35}$/.test(id) || !isRecord(item) || KVD_QXCHAT_GIFTS.has(id)) continue
     kvdQxServerGiftsV1.set(id, giftOf(id, item, version))
   }
   kvdQxGiftCatalogVersionV1 = version
-  return true
 }
 
 function giftOf(id: string, item: Record<string, unknown>, version: string): Gift {

@@ -4,6 +4,7 @@
  * between the frames; what happens within a gift (a drink that sinks, chips that go) stands in the style sheet.
  */
 import { chat, me } from '../core/chat.ts'
+import { wait } from '../core/clock.ts'
 import { followers } from '../core/followers.ts'
 import { guardAsync } from '../core/guard.ts'
 import { inHomeMode, publish, qxPageVisible } from '../core/page.ts'
@@ -131,12 +132,11 @@ function isLoaded(address: string, limitMs: number): Promise<boolean> {
   const load = async (): Promise<boolean> => {
     const picture = new Image()
     picture.src = address
-    const tooLate = new Promise<false>((resolve) => setTimeout(resolve, limitMs, false))
     const arrived = picture.decode().then(
       () => true,
       () => false,
     )
-    if (await Promise.race([arrived, tooLate])) return true
+    if (await Promise.race([arrived, wait(limitMs)])) return true
     picture.src = ''
     loads.delete(address)
     return false

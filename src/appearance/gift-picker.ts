@@ -49,7 +49,7 @@ export function openGiftModal(wanted?: unknown): void {
   openLayer(overlay, closeGiftModal, overlay.querySelector<HTMLElement>('.kvdQxGiftPickerBox'))
 }
 
-export function closeGiftModal(): void {
+function closeGiftModal(): void {
   if (!conversation || !overlay) return
   conversation = 0
   closeLayer(overlay)

@@ -48,7 +48,7 @@ export function kvdQxOpenThemePickerV238(): void {
   void kvdQxLibraryRefreshPicker()
 }
 
-export function kvdQxCloseThemePickerV238(): void {
+function kvdQxCloseThemePickerV238(): void {
   if (picker) closeLayer(picker)
 }
 

@@ -95,7 +95,7 @@ interface Key {
 }
 
 /** While a word is being composed, Enter only ends the word; older browsers tell it by the code 229. */
-export function kvdQxWebEnterShouldSend(key: Key): boolean {
+function kvdQxWebEnterShouldSend(key: Key): boolean {
   const bareEnter = key.key === 'Enter' && !key.shiftKey && !key.altKey && !key.ctrlKey && !key.metaKey
   if (!bareEnter || key.isComposing || key.keyCode === 229) return false
   const inApp = kvdQxNativeAndroidRuntimeV800() || document.documentElement.classList.contains('kvd-pelorix-app')

@@ -79,11 +79,7 @@ export async function kvdQxFileFromDataOrBlobUrl(address: string, name: string):
 }
 
 /** Fetches a picture from the app; nothing when a piece of it is missing. */
-export async function kvdQxFileFromKeyboardMediaToken(
-  token: string,
-  name: string,
-  mime: string,
-): Promise<File | undefined> {
+async function kvdQxFileFromKeyboardMediaToken(token: string, name: string, mime: string): Promise<File | undefined> {
   const app = bridge()
   if (!app || !token) return undefined
   const meta = parseJson(app.getMeta(token))

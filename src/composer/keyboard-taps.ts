@@ -86,7 +86,7 @@ export function kvdQxCancelReactionKeyboardHoldV553(): void {
 }
 
 /** The reaction control under a touch. */
-export function kvdQxReactionTouchTargetV355(element: Element | null): HTMLElement | null {
+function kvdQxReactionTouchTargetV355(element: Element | null): HTMLElement | null {
   if (!element || element.closest(fields)) return null
   const control = element.closest<HTMLElement>(
     `[data-overlay-react], [data-overlay-more-react], [data-reaction-pick], [data-reaction-customize],
@@ -202,7 +202,7 @@ function finishTap(release: Event, pressed: Tap, point: Point): void {
 }
 
 /** Clicks for the member. False when the control has left the page. */
-export function kvdQxDispatchReactionClickV552(element: Element): boolean {
+function kvdQxDispatchReactionClickV552(element: Element): boolean {
   if (!element.isConnected) return false
   clicking = true
   element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true, detail: 1 }))

@@ -28,7 +28,7 @@ export const kvdQxComposerReallyFocusedV780 = (): boolean =>
   Boolean(document.activeElement && page.inp?.contains(document.activeElement))
 
 /** The keyboard is open, as far as focus and page know. */
-export function kvdQxComposerLayoutActiveV780(): boolean {
+function kvdQxComposerLayoutActiveV780(): boolean {
   if (kvdQxComposerReallyFocusedV780()) return true
   const seen = guard(() => phoneLayout()?.snapshot?.())
   return Boolean(seen?.keyboardOpen || seen?.focused)

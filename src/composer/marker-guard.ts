@@ -37,9 +37,9 @@ export function kvdQxArmMarkerDeleteGuardV604(): void {
   }
 }
 
-export const kvdQxMarkerDeleteGuardActiveV604 = (): boolean => guarded !== null && Date.now() < guarded.until
+const kvdQxMarkerDeleteGuardActiveV604 = (): boolean => guarded !== null && Date.now() < guarded.until
 
-export function kvdQxMarkerDeleteGuardRestoreV604(): void {
+function kvdQxMarkerDeleteGuardRestoreV604(): void {
   const box = page.inp
   if (!guarded || !box || (guarded.conversation && guarded.conversation !== chat.current)) return
   if (box.innerHTML === guarded.markup) return

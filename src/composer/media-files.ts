@@ -24,7 +24,7 @@ let opening: Promise<IDBDatabase> | null = null
 export const mediaDbIsOpen = (): boolean => opening !== null
 
 /** One opening for all; a failed one is forgotten, so that the next caller tries again. */
-export function kvdQxOfflineMediaDb(): Promise<IDBDatabase> {
+function kvdQxOfflineMediaDb(): Promise<IDBDatabase> {
   opening ??= open().catch((failure: unknown) => {
     opening = null
     throw failure

@@ -63,7 +63,7 @@ export const kvdQxUploadExt = (name: string): string =>
   /\.([a-z0-9]{1,12})(?=$|[?#])/.exec(name.toLowerCase())?.[1] ?? ''
 
 /** A voice may come in a film's container: its length gives it away, or its name. */
-export const kvdQxTempMediaIsVoiceAudio = (file: VoiceFile): boolean =>
+const kvdQxTempMediaIsVoiceAudio = (file: VoiceFile): boolean =>
   kvdQxFinitePositiveNumber(file._kvdVoiceDuration) > 0 ||
   /^audio\//i.test(file.type) ||
   /(hang[uü]zenet|voice).*\.webm$/i.test(file.name)

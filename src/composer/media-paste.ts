@@ -32,7 +32,7 @@ export function kvdQxHandleRichMediaPasteOrDrop(event: ClipboardEvent | DragEven
 }
 
 /** Pictures can't stand in the box: they are sent, and the words stay. Waits until the keyboard is done with the edit. */
-export function kvdQxHandleComposerEmbeddedMediaSoon(): void {
+function kvdQxHandleComposerEmbeddedMediaSoon(): void {
   setTimeout(() => void guardAsync(sendEmbeddedMedia))
 }
 

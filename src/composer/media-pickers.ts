@@ -29,7 +29,7 @@ export function installMediaPickers(): void {
   micBtn?.addEventListener('click', () => kvdQxOpenFreshMediaPicker(micBtn, 'video/*'))
 }
 
-export function kvdQxOpenFreshMediaPicker(source: HTMLElement, accept = 'image/*', multiple = false): void {
+function kvdQxOpenFreshMediaPicker(source: HTMLElement, accept = 'image/*', multiple = false): void {
   const isCamera = source === page.cameraBtn
   const picker = $(isCamera ? 'kvdPelorixCameraInput' : 'kvdPelorixFileInput') as HTMLInputElement
   const context = { cid: chat.current, owner: me(), intent: kvdQxConversationIntentGeneration(), reply: chat.replyTo }

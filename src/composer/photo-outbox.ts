@@ -46,7 +46,7 @@ export function installPhotoOutbox(): void {
 }
 
 /** The outbox of the member whom the page was made for; none when another one is signed in, or the page has none. */
-export function kvdPhotoQueue(): PhotoOutbox | undefined {
+function kvdPhotoQueue(): PhotoOutbox | undefined {
   const scope = pageGlobal<string>('__kvdPhotoOutboxScope')
   const runtime = imageRuntime()
   if (!scope || !runtime?.createPhotoOutbox || !kvdQxStateCacheOwns(chat.state)) return undefined

@@ -21,7 +21,7 @@ import {
 /** How far the clocks of device and server may lie apart for the same picture. */
 const samePictureSeconds = 600
 
-export function kvdQxOfflineMediaLabel(item: Partial<OfflineQueueItem>): string {
+function kvdQxOfflineMediaLabel(item: Partial<OfflineQueueItem>): string {
   const mime = (item.file_mime ?? '').toLowerCase()
   const name = (item.file_name ?? '').toLowerCase()
   const voice = kvdQxFinitePositiveNumber(item.audio_duration) > 0 || mime.startsWith('audio/')

@@ -80,7 +80,7 @@ export function kvdQxRichComposerPlainText(element: Element): string {
     .replace(/\n$/, '')
 }
 
-export function kvdQxRichComposerSetPlainText(element: Element, text: string): void {
+function kvdQxRichComposerSetPlainText(element: Element, text: string): void {
   const nodes: (Node | string)[] = []
   for (const [index, line] of text.split('\n').entries()) {
     if (index) nodes.push(document.createElement('br'))

@@ -23,7 +23,7 @@ export function updateMobileSendIcon(): void {
 }
 
 /** The face alone. */
-export function kvdQxUpdateMobileSendIconLightV321(): void {
+function kvdQxUpdateMobileSendIconLightV321(): void {
   if (page.send) drawFace(page.send, kvdQxComposerHasSendPayloadV671())
 }
 

@@ -6,7 +6,7 @@ import sound from '../../art/icons/sound.svg'
 import { chat, me } from '../core/chat.ts'
 import { icon } from '../core/icons.ts'
 import { kvdQxConversationIntentGeneration } from '../core/intent.ts'
-import { $, inHomeMode, page, pageGlobal, qxPageVisible } from '../core/page.ts'
+import { $, inHomeMode, page, pageGlobal, qxPageVisible, setText } from '../core/page.ts'
 import { build, html, trimmed } from '../core/text.ts'
 import { createChatSounds, type ChatSounds, type SoundSnapshot } from './sounds.ts'
 
@@ -71,7 +71,7 @@ export function kvdQxSoundSettingsV1(): void {
   const button = $('kvdQxChatSoundsBtnV1') ?? makeSwitch(menu)
   const on = kvdQxChatSoundsV1.isEnabled()
   button.ariaChecked = String(on)
-  button.querySelector('.kvdPelorixBtnLabel')!.textContent = `Alkalmazáson belüli hangok: ${on ? 'BE' : 'KI'}`
+  setText(button.querySelector('.kvdPelorixBtnLabel'), `Alkalmazáson belüli hangok: ${on ? 'BE' : 'KI'}`)
 }
 
 function makeSwitch(menu: HTMLElement): HTMLElement {

@@ -76,16 +76,19 @@ export function createChatSounds({ snapshot, address }: Options): ChatSounds {
 
   const now = (): SoundSnapshot => guard(snapshot, nobody)
 
-  const preferenceKey = (): string => `kvd_chat_sounds_v1:${encodeURIComponent(now().owner)}`
+  const preferenceKey = (owner = now().owner): string => `kvd_chat_sounds_v1:${encodeURIComponent(owner)}`
   /** Choices that the store would not take. */
   const unstored = new Map<string, boolean>()
-  const isEnabled = (): boolean => unstored.get(preferenceKey()) ?? recall(preferenceKey()) !== '0'
+  const isEnabled = (owner?: string): boolean => {
+    const key = preferenceKey(owner)
+    return unstored.get(key) ?? recall(key) !== '0'
+  }
 
   function allowed(stamp: SoundSnapshot): boolean {
     if (!unlocked || output?.state !== 'running') return false
     const current = now()
     const attended = current.owner !== '' && current.conversation > 0 && current.visible && !current.busy
-    return attended && sameMoment(stamp, current) && isEnabled()
+    return attended && sameMoment(stamp, current) && isEnabled(current.owner)
   }
 
   const intent = (): SoundIntent => {
@@ -191,7 +194,7 @@ export function createChatSounds({ snapshot, address }: Options): ChatSounds {
   async function unlock(event: Event): Promise<void> {
     if (unlocked && output?.state === 'running') return
     const { owner, conversation, visible, busy } = now()
-    if (!mayUnlock(event) || !owner || busy || !isEnabled()) return
+    if (!mayUnlock(event) || !owner || busy || !isEnabled(owner)) return
     const opensFromList = event.type === 'click' && !conversation && qxPageVisible() && document.hasFocus()
     if (!opensFromList && !(conversation && visible)) return
     output ??= new AudioContext()

@@ -18,7 +18,7 @@ function openTools(open: boolean): void {
 }
 
 /** Whether the box is being written in, and with it the tools: they close when the writing ends. */
-export function kvdQxSyncComposerFaceState(): void {
+function kvdQxSyncComposerFaceState(): void {
   if (!page.inp) return
   const desktop = kvdQxIsDesktopWebComposer()
   const writing = desktop && Boolean(chat.current) && !inHomeMode() && document.activeElement === page.inp
@@ -30,8 +30,8 @@ export function kvdQxSyncComposerFaceState(): void {
 }
 
 export function kvdQxCollapseComposerToolsForTyping(): void {
-  if (!kvdQxIsDesktopWebComposer()) return
-  if (toolsOpen()) openTools(false)
+  if (!toolsOpen() || !kvdQxIsDesktopWebComposer()) return
+  openTools(false)
   kvdQxSyncComposerFaceState()
 }
 

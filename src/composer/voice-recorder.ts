@@ -4,7 +4,7 @@
  */
 import { chat } from '../core/chat.ts'
 import { kvdAlert } from '../core/dialogs.ts'
-import { guard } from '../core/guard.ts'
+import { followers } from '../core/followers.ts'
 import { page } from '../core/page.ts'
 import { turns } from '../core/turns.ts'
 import { kvdQxPauseOtherAudio } from '../message-view/voice-card.ts'
@@ -40,16 +40,13 @@ export const kvdQxVoiceRecorderState = {
 
 const state = kvdQxVoiceRecorderState
 const starts = turns()
-let follow = () => {}
-
+const changes = followers()
 /** Called after every change of the record. */
-export function onRecorderChange(follower: () => void): void {
-  follow = follower
-}
+export const onRecorderChange = changes.add
 
 function change(fields: Partial<typeof kvdQxVoiceRecorderState>): void {
   Object.assign(state, fields)
-  guard(follow)
+  changes.tell()
 }
 
 /** A finished recording makes room for the new one. */

@@ -4,9 +4,10 @@
  */
 import { bridges, callBridge, type Bridge } from '../core/android-app.ts'
 import { whenIdle } from '../core/clock.ts'
+import { conversationIn } from '../core/conversations.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { kvdQxPostToAllServiceWorkersV635, tellServiceWorker } from '../core/service-worker.ts'
-import { isRecord, num } from '../core/text.ts'
+import { isRecord } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { kvdQxCanMarkRead } from './read-active.ts'
 
@@ -107,8 +108,7 @@ async function closeShown(id: number): Promise<void> {
   const registration = await navigator.serviceWorker?.ready
   for (const notification of (await registration?.getNotifications()) ?? []) {
     const data = isRecord(notification.data) ? notification.data : {}
-    const named = num(data.conversation_id || data.conv_id || data.chat_id)
-    if (named === id && closedKinds.includes(String(data.kind || 'msg'))) notification.close()
+    if (conversationIn(data) === id && closedKinds.includes(String(data.kind || 'msg'))) notification.close()
   }
 }
 

@@ -165,7 +165,7 @@ function open(next: Task): void {
   setTimeout(() => task === next && first.focus({ preventScroll: true }), focusMs)
 }
 
-export function closeGroup(): void {
+function closeGroup(): void {
   if (!parts) return
   task = undefined
   closeLayer(parts.modal)

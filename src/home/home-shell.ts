@@ -22,7 +22,6 @@ import { kvdQxPrepareHomeShellV685 } from './enter-home.ts'
 import { folderTexts } from './folders.ts'
 import { paintHomeChrome, type Tab } from './home-chrome.ts'
 import { kvdChatHome, type HomePage } from './home-state.ts'
-import { kvdQxActiveConversations } from './list-filters.ts'
 import { kvdChatHomeMenuMount, kvdChatHomeMenuRestore } from './menu-panel.ts'
 import { kvdChatHomeNotifications } from './notifications-page.ts'
 import { kvdChatHomePeople } from './people-page.ts'
@@ -74,13 +73,8 @@ export function kvdChatHomeRefreshDirectory(): void {
   void ask.loadState()
 }
 
-const activeConversations = (): Conversation[] => kvdQxActiveConversations(chat.state?.conversations)
-
 /** Draws the frame and the page that shows. False when that is the list, which the caller then paints. */
-export function kvdChatHomeRender(
-  options: { bootPatchOnly?: boolean } = {},
-  active: readonly Conversation[] = activeConversations(),
-): boolean {
+export function kvdChatHomeRender(options: { bootPatchOnly?: boolean }, active: readonly Conversation[]): boolean {
   kvdChatHomeChrome(active)
   const tab = kvdChatHomePages.find(({ key }) => key === shownPage())
   if (!tab?.draw) {
@@ -106,7 +100,7 @@ function viewOf({ key, label }: Page): HTMLElement {
 }
 
 /** Brings the header and the tabs up to date. */
-export function kvdChatHomeChrome(active: readonly Conversation[] = activeConversations()): void {
+function kvdChatHomeChrome(active: readonly Conversation[]): void {
   const shown = shownPage()
   const label = shown === 'chats' ? '' : kvdChatHomePages.find(({ key }) => key === shown)?.label
   const unread = active.filter((conversation) => Number(conversation.unread) > 0)

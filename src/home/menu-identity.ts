@@ -3,7 +3,7 @@ import { paintOwnAvatar } from '../core/avatars.ts'
 import { me } from '../core/chat.ts'
 import { kvdQxRegisterMenuSyncV578 } from '../core/menu-sync.ts'
 import { displayName, initial, prof } from '../core/names.ts'
-import { page } from '../core/page.ts'
+import { page, setText } from '../core/page.ts'
 import { trimmed } from '../core/text.ts'
 
 export const installMenuIdentity = (): void => kvdQxRegisterMenuSyncV578(syncMenu)
@@ -13,6 +13,7 @@ function syncMenu(): void {
   const name = page.menuPanel?.querySelector('#kvdQxMenuIdentityName')
   if (!face || !name) return
   const account = trimmed(me()) || trimmed(page.panel.dataset.adminName) || 'Profil'
-  name.textContent = displayName(account)
-  paintOwnAvatar(face, initial(name.textContent), trimmed(prof(account)?.avatar))
+  const shown = displayName(account)
+  setText(name, shown)
+  paintOwnAvatar(face, initial(shown), trimmed(prof(account)?.avatar))
 }

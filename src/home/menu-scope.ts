@@ -96,7 +96,7 @@ export function kvdQxUpdateMenuScope(): void {
 }
 
 /** An entry carries its state in several marks, since page modules and the style sheet read different ones. */
-export function kvdQxSetMenuVisible(id: string, show: boolean, display = 'inline-flex'): void {
+function kvdQxSetMenuVisible(id: string, show: boolean, display = 'inline-flex'): void {
   const entry = $(id)
   if (!entry || entry.dataset.kvdMenuHidden === (show ? '0' : '1')) return
   entry.classList.toggle('kvdQxMenuHidden', !show)

@@ -10,7 +10,7 @@ import { pageGlobal, publish } from '../core/page.ts'
 import { kvdQxPostToAllServiceWorkersV635 } from '../core/service-worker.ts'
 import { api } from '../core/transport.ts'
 
-export interface CleanupResult {
+interface CleanupResult {
   ok: boolean
   err?: string
   skipped?: 1

@@ -8,7 +8,7 @@ import { kvdAlert } from '../core/dialogs.ts'
 import { guardAsync } from '../core/guard.ts'
 import { $, pageGlobal, publish } from '../core/page.ts'
 import { trimmed } from '../core/text.ts'
-import { chatWorker } from './web-push.ts'
+import { ensureWorker } from './web-push.ts'
 
 interface InstallOffer extends Event {
   prompt(): Promise<unknown>
@@ -55,7 +55,7 @@ export function installInstallButton(): void {
   }
 }
 
-export function kvdPelorixSetInstallHelp(text: string): void {
+function kvdPelorixSetInstallHelp(text: string): void {
   const help = $('kvdPelorixInstallHelp')
   if (!help) return
   help.textContent = text.trim()
@@ -63,13 +63,13 @@ export function kvdPelorixSetInstallHelp(text: string): void {
   help.classList.toggle('show', !help.hidden)
 }
 
-export function kvdPelorixInstallHelpText(): string {
+function kvdPelorixInstallHelpText(): string {
   if (kvdPelorixIsIOS()) return onIos
   return /android/i.test(navigator.userAgent) ? onAndroid : onDesktop
 }
 
 /** Answers true once the service worker is ready, false when there can be none, nothing when there is none yet. */
-export async function kvdPelorixRegisterInstallSw(force = false): Promise<boolean | undefined> {
+async function kvdPelorixRegisterInstallSw(force = false): Promise<boolean | undefined> {
   if (pageSaysApp()) return noWorker('native_app_no_service_worker')
   if (!('serviceWorker' in navigator)) return noWorker('service_worker_unsupported')
   if (pageGlobal('__kvdPelorixSwReady') === true && !force) return true
@@ -77,8 +77,7 @@ export async function kvdPelorixRegisterInstallSw(force = false): Promise<boolea
     const isRunning = !force && Date.now() - kvdPelorixLastRegisterAtV707 < repeatMs
     if (!isRunning) {
       kvdPelorixLastRegisterAtV707 = Date.now()
-      const ensure = pageGlobal<(force: boolean) => Promise<unknown>>('kvdQxEnsureChatServiceWorker')
-      if (!(await (ensure ? ensure(force) : chatWorker()))) return undefined
+      if (!(await ensureWorker(force))) return undefined
     }
     await navigator.serviceWorker.ready
     publish('__kvdPelorixSwReady', true)
@@ -95,7 +94,7 @@ function noWorker(problem: string): false {
   return false
 }
 
-export function kvdPelorixRefreshInstallBtn(): void {
+function kvdPelorixRefreshInstallBtn(): void {
   const button = $('kvdPelorixInstallBtn')
   const label = button?.querySelector('.kvdPelorixBtnLabel')
   if (!button || !label || pageSaysApp()) return

@@ -122,7 +122,7 @@ function keep(devices: readonly LoginDevice[] | undefined): void {
 
 const list = (): HTMLElement => $('kvdQxLoginDevicesList')!
 
-export const kvdQxSetLoginDevicesMsg = statusLine('kvdQxLoginDevicesStatus')
+const kvdQxSetLoginDevicesMsg = statusLine('kvdQxLoginDevicesStatus')
 
 export function kvdChatPreviewOpenLoginDevices(others = false): void {
   if (!dialog || !me()) return

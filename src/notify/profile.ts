@@ -63,7 +63,7 @@ export function kvdQxOpenProfileModal(): void {
   dialog?.open()
 }
 
-export function kvdQxUpdateProfileForm(): void {
+function kvdQxUpdateProfileForm(): void {
   if (!chat.state) return
   const name = displayName(me())
   const email = chat.state.my_email ?? ''
@@ -77,7 +77,7 @@ export function kvdQxUpdateProfileForm(): void {
 
 export const isAddress = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)
 
-export async function kvdQxSaveProfile(): Promise<void> {
+async function kvdQxSaveProfile(): Promise<void> {
   if (!chat.state) return
   const account = me()
   const before = displayName(account)

@@ -6,7 +6,7 @@ import { chat, conversationById, nowSeconds } from '../core/chat.ts'
 import { time } from '../core/clock.ts'
 import { isWebNotifyConversation } from '../core/conversations.ts'
 import { kvdQxRegisterMenuSyncV578 } from '../core/menu-sync.ts'
-import { $ } from '../core/page.ts'
+import { $, setText } from '../core/page.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
@@ -41,12 +41,7 @@ export function installPushMutes(): void {
 
 const isAhead = (until: unknown): boolean => num(until) > nowSeconds()
 
-function say(id: string, text: string): void {
-  const line = $(id)
-  if (line) line.textContent = text
-}
-
-const sayOfMute = (text: string): void => say('kvdPelorixPushMuteStatus', text)
+const sayOfMute = (text: string): void => setText($('kvdPelorixPushMuteStatus'), text)
 
 export function setPushMuteMenuState(until: number): void {
   const left = Math.max(0, until - nowSeconds())
@@ -59,13 +54,13 @@ export function setPushMuteMenuState(until: number): void {
   for (const button of buttons()) button.classList.toggle('active', button.dataset.pushMuteHours === chosen)
 }
 
-export function setConversationPushMuteMenuState(conversation: Conversation | null | undefined): void {
+function setConversationPushMuteMenuState(conversation: Conversation | null | undefined): void {
   if (conversation?.id) setPushMuteMenuState(num(conversation.conversation_push_mute_until))
   else sayOfMute('Beszélgetés nincs megnyitva')
 }
 
 /** `hours` 0 ends the mute. */
-export async function setPushMuteHours(hours: number): Promise<void> {
+async function setPushMuteHours(hours: number): Promise<void> {
   sayOfMute(hours > 0 ? 'Némítás mentése...' : 'Némítás kikapcsolása...')
   const id = kvdQxIsHomeView() ? 0 : chat.current
   const answer: ApiResult = id
@@ -88,7 +83,7 @@ function takeConversationMute(id: number, until: number): void {
 }
 
 /** The website's notices have a switch of their own, in their room. */
-export function updateWebNotifyMuteBox(): void {
+function updateWebNotifyMuteBox(): void {
   const box = $('kvdPelorixWebNotifyMuteTools')
   if (!box) return
   const inRoom = isWebNotifyConversation(chat.currentConv)
@@ -96,19 +91,19 @@ export function updateWebNotifyMuteBox(): void {
   if (inRoom) setWebNotifyMuteMenuState(num(chat.state?.web_notify_mute_until))
 }
 
-const sayOfNotices = (text: string): void => say('kvdPelorixWebNotifyMuteStatus', text)
+const sayOfNotices = (text: string): void => setText($('kvdPelorixWebNotifyMuteStatus'), text)
 
-export function setWebNotifyMuteMenuState(until: number): void {
+function setWebNotifyMuteMenuState(until: number): void {
   const state = isAhead(until) ? 'KI' : 'BE'
   sayOfNotices(`Push értesítés: ${state} csak ezen a csatornán`)
   const button = $('kvdPelorixWebNotifyToggleBtn')
   if (!button) return
-  button.textContent = `Push értesítés: ${state}`
+  setText(button, `Push értesítés: ${state}`)
   button.classList.toggle('active', state === 'BE')
   button.title = state === 'BE' ? 'Kattints a kikapcsoláshoz' : 'Kattints a bekapcsoláshoz'
 }
 
-export async function setWebNotifyMute(mute: boolean): Promise<void> {
+async function setWebNotifyMute(mute: boolean): Promise<void> {
   sayOfNotices(mute ? 'Push értesítés kikapcsolása...' : 'Push értesítés bekapcsolása...')
   const answer: ApiResult = await api('web_notify_mute_set', { mute: mute ? 1 : 0 })
   if (!answer.ok) return sayOfNotices(`Weboldal értesítés kapcsoló hiba: ${answer.err || 'ismeretlen'}`)

@@ -64,13 +64,13 @@ export async function loadCalendarStatus(): Promise<void> {
 /** The site itself has not answered: its codes say nothing about the calendar. */
 const isUnreachable = ({ err = '' }: ApiResult): boolean => ['fetch_failed', 'server_timeout', 'bad_json'].includes(err)
 
-export function kvdGcalErrText(answer?: Partial<ApiResult> | null): string {
+function kvdGcalErrText(answer?: Partial<ApiResult> | null): string {
   const code = answer?.err
   if (!code) return 'Google hiba.'
   return Object.hasOwn(failures, code) ? failures[code]! : `Google hiba: ${code}`
 }
 
-export function kvdGcalApplyStatus({ configured, connected, google_email, push_minutes }: CalendarStatus): void {
+function kvdGcalApplyStatus({ configured, connected, google_email, push_minutes }: CalendarStatus): void {
   const isConfigured = num(configured) !== 0
   const isConnected = num(connected) !== 0
   const isReady = isConfigured && isConnected
@@ -97,7 +97,7 @@ export function kvdGcalApplyStatus({ configured, connected, google_email, push_m
   kvdGcalSetStatus(`✅ Google aktív${account} · push ${num(push_minutes) || 10} perc előtt`, 'ok')
 }
 
-export function kvdGcalSetStatus(text: string, kind: 'ok' | 'warn' | '' = ''): void {
+function kvdGcalSetStatus(text: string, kind: 'ok' | 'warn' | '' = ''): void {
   const line = $('kvdPelorixGcalStatus')
   if (!line) return
   line.className = `kvdPelorixGcalStatus ${kind}`
@@ -151,7 +151,7 @@ export async function refreshEvents(): Promise<void> {
   if (areEventsOpen) await kvdGcalLoadEvents()
 }
 
-export async function kvdGcalLoadEvents(): Promise<void> {
+async function kvdGcalLoadEvents(): Promise<void> {
   const list = $('kvdPelorixGcalEvents')
   if (!list) return
   const isNewest = eventLoads.begin()

@@ -62,7 +62,7 @@ export async function kvdReminderCheckDue(): Promise<void> {
 export const isReminderNear = (ms: number): boolean => nextAt > 0 && nextAt * 1000 - Date.now() < ms
 
 /** Answers whether it could be shown. */
-export function kvdReminderNotify(note: string, remindAt: number): boolean {
+function kvdReminderNotify(note: string, remindAt: number): boolean {
   const body = note || 'Emlékeztető'
   return guard(() => showNotification(body, remindAt), false) || showDialog(`Emlékeztető: ${body}`)
 }

@@ -4,7 +4,7 @@
  */
 import { kvdAlert, kvdConfirm } from '../core/dialogs.ts'
 import { guard } from '../core/guard.ts'
-import { $, page } from '../core/page.ts'
+import { $, page, setText } from '../core/page.ts'
 import { reloadState } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
@@ -37,15 +37,15 @@ export function installSosAlarm(): void {
   })
 }
 
-export function kvdSosStatus(text: string, isBad = false): void {
+function kvdSosStatus(text: string, isBad = false): void {
   const line = $('kvdPelorixSosStatus')
   if (!line) return
   line.classList.toggle('is-bad', isBad)
   // Written anew with every report, the same words would be read out every two seconds.
-  if (line.textContent !== text) line.textContent = text
+  setText(line, text)
 }
 
-export async function kvdStartSos(): Promise<void> {
+async function kvdStartSos(): Promise<void> {
   if (isStarting || (await kvdConfirm(question)) !== true || isStarting) return
   const button = $('kvdPelorixSosBtn')!
   isStarting = true
@@ -111,7 +111,7 @@ function findPosition(): Promise<GeolocationPosition | Failure> {
 /** Web views tell a refusal by its code or only in words, in one language or the other. */
 const isRefusal = ({ code, message }: Failure): boolean => code === 1 || /denied|permission|enged|tilt/i.test(message)
 
-export const kvdSosPosPayload = ({ coords }: GeolocationPosition) => ({
+const kvdSosPosPayload = ({ coords }: GeolocationPosition) => ({
   lat: num(coords.latitude),
   lon: num(coords.longitude),
   accuracy: num(coords.accuracy),
@@ -131,7 +131,7 @@ function kvdSosStartWatch(): void {
   reporting = window.setInterval(kvdSosPing, reportEveryMs)
 }
 
-export async function kvdSosPing(): Promise<void> {
+async function kvdSosPing(): Promise<void> {
   if (!activeId || !position) return
   const place = kvdSosPosPayload(position)
   if (!place.lat || !place.lon) return

@@ -88,12 +88,17 @@ async function isAllowed(mayAsk: boolean): Promise<boolean> {
 }
 
 async function readyWorker(): Promise<ServiceWorkerRegistration | undefined> {
-  const ensure = pageGlobal<() => Promise<ServiceWorkerRegistration | null>>('kvdQxEnsureChatServiceWorker')
-  const registration = await (ensure ? ensure() : chatWorker())
-  return registration ? waitForReady(longestWaitMs) : undefined
+  return (await ensureWorker()) ? waitForReady(longestWaitMs) : undefined
 }
 
-export const chatWorker = (): Promise<ServiceWorkerRegistration | undefined> =>
+/** The chat's worker, which the page registers; `force` looks for a newer one too. */
+export async function ensureWorker(force = false): Promise<ServiceWorkerRegistration | null | undefined> {
+  const ensure =
+    pageGlobal<(force: boolean) => Promise<ServiceWorkerRegistration | null>>('kvdQxEnsureChatServiceWorker')
+  return ensure ? ensure(force) : chatWorker()
+}
+
+const chatWorker = (): Promise<ServiceWorkerRegistration | undefined> =>
   navigator.serviceWorker.getRegistration(pageGlobal<string>('__kvdPelorixPwaScope') || './')
 
 /** The browser's own promise never settles for a worker that does not come up. */

@@ -49,7 +49,7 @@ test('with a mouse one click begins, the next ends, and the third opens the shee
   expect(part('Sheet').hidden).toBe(false)
   const player = part<HTMLAudioElement>('PreviewAudio')
   await vi.waitFor(() => expect(player.duration).toBeLessThan(60))
-  expect(Number(part<HTMLInputElement>('SheetRange').max)).toBeCloseTo(player.duration)
+  await vi.waitFor(() => expect(Number(part<HTMLInputElement>('SheetRange').max)).toBeCloseTo(player.duration))
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
   expect(part('Sheet').hidden).toBe(true)
 

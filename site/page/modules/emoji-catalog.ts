@@ -3,7 +3,7 @@ import type { EmojiCategory } from '../../../src/composer/emoji-panel.ts'
 import { publish } from '../../../src/core/page.ts'
 
 export function installEmojiCatalog(): void {
-  publish('kvdChatComposerEmojiCatalog', () => emojiCategories)
+  publish('kvdChatComposerEmojiCatalog', emojiCategories)
 }
 
 const categories = [
@@ -93,7 +93,5 @@ const categories = [
   },
 ]
 
-export const emojiCategories: EmojiCategory[] = categories.map(({ emoji, ...category }) => ({
-  ...category,
-  items: emoji.trim().split(/\s+/),
-}))
+export const emojiCategories = (): EmojiCategory[] =>
+  categories.map(({ emoji, ...category }) => ({ ...category, items: emoji.trim().split(/\s+/) }))

@@ -171,7 +171,7 @@ const stickerList = (): Markup =>
 
 const emojiList = (): Markup =>
   html`<div class="kvdChatStickerEmoji">
-    ${emojiCategories.map(
+    ${emojiCategories().map(
       ({ title, items }) =>
         html`<section>
           <h3 class="kvdQxEmojiTitle">${title}</h3>

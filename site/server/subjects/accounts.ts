@@ -82,9 +82,8 @@ export const accounts: Subject = {
           caller.sessionId,
           text(fields, 'web_push_endpoint'),
         )
-        endSessions(site, [caller.sessionId], 'session_expired')
+        endSessions(site, caller.id, [caller.sessionId], 'session_expired')
       })
-      site.presence.left(caller.id, String(caller.sessionId), 0)
       return {}
     },
     my_login_devices: (site, { caller }) => ({ devices: devicesOf(site, caller) }),

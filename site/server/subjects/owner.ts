@@ -9,11 +9,12 @@ import { flag, int, text } from '../fields.ts'
 import { sendMail } from '../mail.ts'
 import { isCoreMember, removeMember } from '../member-removal.ts'
 import { allMembers, byShownName, isOwner, memberIdByName } from '../members.ts'
-import type { Push, Subscription } from '../push-delivery.ts'
+import type { Subscription } from '../push-delivery.ts'
 import { Refusal } from '../refusal.ts'
 import { endSessions, sessionsOf } from '../sessions.ts'
 import type { Action, Answer, Caller, Request, Site, Subject } from '../subject.ts'
 import { isAddress } from './profile.ts'
+import { localPush } from './push.ts'
 
 const forOwner =
   (action: Action): Action =>
@@ -96,9 +97,8 @@ async function issueCode(site: Site, { caller, fields }: Request): Promise<Answe
   db.write(() => {
     keepAccessCode(site, memberId, code)
     if (email) db.run('UPDATE members SET email = ? WHERE id = ?', email, memberId)
-    endSessions(site, sessions, 'session_revoked')
+    endSessions(site, memberId, sessions, 'session_revoked')
   })
-  for (const id of sessions) site.presence.left(memberId, String(id), 0)
 
   const [sent_push, sent_email] = await Promise.all([
     flag(fields, 'send_push') ? pushCode(site, memberId, code) : 0,
@@ -113,17 +113,7 @@ const inWords = (code: string) =>
 
 /** Answers how many devices have got it. */
 async function pushCode({ db, push }: Site, memberId: number, code: string): Promise<number> {
-  const news: Push = {
-    kind: 'local',
-    tag: 'access-code',
-    conversation_id: 0,
-    message_id: 0,
-    title: 'Pelorix',
-    body: inWords(code),
-    icon: '',
-    url: '/chat/',
-    unread: 0,
-  }
+  const news = { ...localPush(inWords(code)), tag: 'access-code' }
   const devices = db.all<Subscription>(`SELECT endpoint, p256dh, auth FROM ${reachable} = ?`, memberId)
   const statuses = await Promise.all(devices.map((device) => push.delivery.sendNow(device, news)))
   return statuses.filter((status) => status >= 200 && status < 300).length

@@ -12,16 +12,19 @@ import type { Answer, Request, Site, Subject } from '../subject.ts'
 /** The devices of one member; an older one gives way. */
 const mostSubscriptions = 20
 
-export const testPush: Push = {
+/** From the site itself, about no conversation. */
+export const localPush = (body: string): Push => ({
   kind: 'local',
   conversation_id: 0,
   message_id: 0,
   title: 'Pelorix',
-  body: 'Az értesítések működnek ezen az eszközön.',
+  body,
   icon: '',
   url: '/chat/',
   unread: 0,
-}
+})
+
+export const testPush = localPush('Az értesítések működnek ezen az eszközön.')
 
 export const push: Subject = {
   migrations: [

@@ -36,19 +36,12 @@ export const sos: Subject = {
   state({ db }, member) {
     if (!isOwner(member.name)) return { can_manage_sos: 0 }
     const running = db.all(
-      `SELECT a.*, m.name AS sender FROM sos_alarms a JOIN members m ON m.id = a.member_id
-       WHERE stopped_at = 0 ORDER BY a.id DESC`,
+      `SELECT a.id, m.name AS sender, a.created_at, a.updated_at, a.accuracy, a.lat, a.lon
+       FROM sos_alarms a JOIN members m ON m.id = a.member_id WHERE stopped_at = 0 ORDER BY a.id DESC`,
     )
     return {
       can_manage_sos: 1,
-      sos_active: running.map(({ id, sender, created_at, updated_at, accuracy, lat, lon }) => ({
-        id,
-        sender,
-        created_at,
-        updated_at,
-        accuracy,
-        map_url: mapAddress(lat, lon),
-      })),
+      sos_active: running.map(({ lat, lon, ...alarm }) => ({ ...alarm, map_url: mapAddress(lat, lon) })),
     }
   },
 }
@@ -57,18 +50,8 @@ export const sos: Subject = {
 const mapAddress = (lat: number, lon: number): string =>
   lat || lon ? `https://www.google.com/maps/search/?api=1&query=${lat},${lon}` : ''
 
-interface Place {
-  lat: number
-  lon: number
-  accuracy: number
-}
-
-function placeIn(fields: Record<string, unknown>): Place {
-  const [lat, lon, accuracy] = ['lat', 'lon', 'accuracy'].map((name) => Number(fields[name] ?? 0)) as [
-    number,
-    number,
-    number,
-  ]
+function positionIn(fields: Request['fields']) {
+  const [lat = 0, lon = 0, accuracy = 0] = ['lat', 'lon', 'accuracy'].map((name) => Number(fields[name] ?? 0))
   if (!(Math.abs(lat) <= 90 && Math.abs(lon) <= 180 && accuracy >= 0 && accuracy < Infinity)) {
     throw new Refusal('bad_request')
   }
@@ -81,7 +64,7 @@ function start(site: Site, { caller, fields }: Request): Answer {
   const owner = ownerId(db)
   // The member must not wait for help that nobody sends.
   if (!owner) throw new Refusal('nincs, aki megkapja')
-  const { lat, lon, accuracy } = flag(fields, 'no_gps') ? { lat: 0, lon: 0, accuracy: 0 } : placeIn(fields)
+  const { lat, lon, accuracy } = flag(fields, 'no_gps') ? { lat: 0, lon: 0, accuracy: 0 } : positionIn(fields)
   const now = nowSeconds()
   return db.write(() => {
     db.run(
@@ -130,7 +113,7 @@ function report(site: Site, { caller, fields }: Request): Answer {
   const alarm = db.get('SELECT stopped_at, told_at FROM sos_alarms WHERE id = ? AND member_id = ?', id, caller.id)
   if (!alarm) throw new Refusal('not_found')
   if (alarm.stopped_at) throw new Refusal('sos_stopped')
-  const { lat, lon, accuracy } = placeIn(fields)
+  const { lat, lon, accuracy } = positionIn(fields)
   const now = nowSeconds()
   const isNews = now - alarm.told_at >= tellEverySeconds
   db.write(() => {
