@@ -33,7 +33,7 @@ export interface Connection {
 export interface Hub {
   /**
    * Tells all devices of these members; their next state answer will be a full one. The device of `exceptSessionId`
-   * hears nothing: it made the change.
+   * hears nothing, since it made the change, unless another tab of it may not know yet.
    */
   announce(event: Event, memberIds: Iterable<number>, exceptSessionId?: number): void
   /** "state" to everybody: gathered for a moment, since every client then loads its state. */
@@ -73,8 +73,10 @@ export function createHub(db: Database): Hub {
         if (event.cid) noteAnnounced(announcedAt, `${event.kind}:${event.cid}`)
         for (const id of receivers) {
           if (!passing.has(event.kind)) versions.set(id, (versions.get(id) ?? 0) + 1)
-          for (const connection of connections.get(id) ?? []) {
-            if (connection.sessionId !== exceptSessionId) connection.send(event)
+          const ofMember = [...(connections.get(id) ?? [])]
+          const isOnlyTab = ofMember.filter(({ sessionId }) => sessionId === exceptSessionId).length === 1
+          for (const connection of ofMember) {
+            if (!isOnlyTab || connection.sessionId !== exceptSessionId) connection.send(event)
           }
         }
       })

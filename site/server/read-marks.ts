@@ -90,7 +90,7 @@ export function markRead(
     }
     if (changes && place.read_receipts) {
       statusChanged({ db }, place.id)
-      hub.announce({ kind: 'seen', cid: place.id }, memberIdsOf(db, place.id))
+      hub.announce({ kind: 'seen', cid: place.id }, memberIdsOf(db, place.id), caller.sessionId)
     }
     if (changes || place.marked_unread) hub.announce({ kind: 'state', cid: place.id }, [caller.id], caller.sessionId)
     return changes

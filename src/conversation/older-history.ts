@@ -132,14 +132,15 @@ export async function kvdQxPrependHistoryRowsV837(
   while (display.length && mayPrepend(scope) && kvdQxOldestVisibleMessageId() === first) {
     added += prepend(display.splice(-rowsPerFrame))
     first = kvdQxOldestVisibleMessageId()
-    if (display.length) await nextFrame()
+    if (display.length) await betweenFrames()
   }
   if (!added) return 0
   for (const follower of followers) guard(() => follower.grown?.(scope.cid))
   return added
 }
 
-const nextFrame = (): Promise<void> => new Promise((drawn) => kvdQxAfterPaintOrTimeoutV685(drawn))
+/** Between two frames: the rows are then built and laid out before the one that only has to draw them. */
+const betweenFrames = (): Promise<void> => new Promise((go) => kvdQxAfterPaintOrTimeoutV685(() => setTimeout(go)))
 
 /** Answers how many messages these rows show. */
 function prepend(display: readonly DisplayItem[]): number {

@@ -71,5 +71,8 @@ function afterRead({ name, query }: ApiRequest, answer: ApiResult): void {
   if (name === 'state' && qxPageVisible()) kvdQxRtAnnouncePresenceV660(true)
   if (name !== 'messages' || !(num(answer.marked_read) > 0) || num(answer.read_mark_allowed) !== 1) return
   const conversation = num(new URLSearchParams(query).get('conversation_id'))
-  if (conversation) kvdQxRtPoke('seen', conversation, { mid: 0, channel: kvdQxRtChannelForCid(conversation, answer) })
+  if (!conversation) return
+  const extra = { mid: 0, channel: kvdQxRtChannelForCid(conversation, answer) }
+  // First this member sees what has come.
+  setTimeout(() => kvdQxRtPoke('seen', conversation, extra))
 }

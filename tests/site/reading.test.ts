@@ -1,19 +1,14 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { anna, bence, reka, shareSite, site, type Answer, type SignedIn } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-let reka: SignedIn
+shareSite()
+
 /** Of all three. */
 let cid: number
 
 beforeAll(async () => {
-  site = await startSite()
-  ;[anna, bence, reka] = await Promise.all([site.signIn('Anna'), site.signIn('Bence'), site.signIn('Réka')])
   cid = (await anna.api('create_group', { name: 'Hárman', members: ['Bence', 'Réka'] })).conversation_id
 })
-afterAll(() => site.stop())
 
 const write = async (body: string, from = anna): Promise<number> =>
   (await from.api('send', { conversation_id: cid, body })).message.id
@@ -44,6 +39,10 @@ test('the status of a message names everybody, also when that is nobody any more
   const { messages } = await anna.api('messages', { conversation_id: cid, before: id + 1, limit: 1, lean: 1 })
   expect(messages[0]).toMatchObject({ id, body: 'Jön valaki?' })
   for (const field of ['seen', 'delivered', 'reactions']) expect(messages[0]).not.toHaveProperty(field)
+  // An opening has what stands under messages, so that nothing moves them later.
+  await bence.api('react', { message_id: id, reaction: 'heart', conversation_id: cid })
+  const opening = await anna.api('messages', { conversation_id: cid, lean: 1, open_anchor: 1, content_sync: 1 })
+  expect(opening.messages[0]).toMatchObject({ id, seen: known.seen[id], reactions: known.reactions[id] })
 })
 
 test('one or all messages are marked, and nothing happens twice', async () => {
@@ -65,15 +64,19 @@ test('one or all messages are marked, and nothing happens twice', async () => {
 })
 
 test("a reader's other devices hear of it, the reading one does not have to", async () => {
-  const phone = await site.signIn('Bence')
-  const [reading, other] = [await bence.socket(), await phone.socket()]
+  const [laptop, phone] = [await site.signIn('Bence'), await site.signIn('Bence')]
+  const [reading, other] = [await laptop.socket(), await phone.socket()]
   await write('Olvasd el')
-  await readAll(bence)
+  await readAll(laptop)
   expect(await other.next('state')).toMatchObject({ cid })
   await write('Még egy')
   await reading.next('message')
   await reading.next('message')
-  expect(reading.events.filter(({ kind }) => kind === 'state')).toEqual([])
+  expect(reading.events.filter(({ kind }) => kind !== 'message')).toEqual([])
+
+  const secondTab = await laptop.socket()
+  await readAll(laptop)
+  expect(await secondTab.next('state')).toMatchObject({ cid })
 })
 
 test('who shows no read marks reads unseen', async () => {
