@@ -1,7 +1,7 @@
 // Bundles the client, the page's own modules, the service worker and the server into build/.
 import { createHash } from 'node:crypto'
 import { cpSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import * as esbuild from 'esbuild'
 import { root } from './setup.mjs'
@@ -17,7 +17,32 @@ const browser = {
   absWorkingDir: root,
 }
 
-const sheet = { ...browser, loader: { '.svg': 'dataurl' } }
+const sheet = { ...browser, loader: { '.svg': 'dataurl' }, external: ['/assets/*'] }
+
+/** The story camera's own modules, which the page loads by these names. What several use lies in files beside them. */
+const storyCamera = [
+  'camera-story',
+  'camera-185',
+  'effects-185',
+  'story-effects-185',
+  'story-studio-186',
+  'story-stage-186',
+  'story-stickers-182',
+  'story-text-182',
+  'story-mix-186',
+  'story-music-library-186',
+  'story-music-editor-186',
+  'story-music-clip-186',
+  'story-music-sticker-186',
+  'story-export-186',
+  'story-delivery-182',
+]
+const storyCameraFolder = 'assets/modules/story-camera-v1'
+
+function filesOf(folder, ending) {
+  const names = readdirSync(join(root, folder)).filter((name) => name.endsWith(ending))
+  return names.map((name) => `${folder}/${name}`)
+}
 
 /** One entry a bundle. Scripts are classic ones: the client finds its own address by the script element. */
 const bundles = [
@@ -47,7 +72,41 @@ const bundles = [
     entryPoints: ['site/page/modules/profile-avatar-cropper.ts'],
     outfile: 'build/assets/modules/profile-avatar-cropper.js',
   },
-  { ...browser, format: 'iife', entryPoints: ['site/phone/phone.ts'], outfile: 'build/assets/phone.js' },
+  {
+    ...browser,
+    format: 'esm',
+    splitting: true,
+    chunkNames: 'shared-[hash]',
+    loader: { '.svg': 'text' },
+    entryPoints: filesOf('src/story-camera', '.ts').filter((file) => storyCamera.includes(basename(file, '.ts'))),
+    outdir: `build/${storyCameraFolder}`,
+  },
+  { ...sheet, entryPoints: filesOf('src/story-camera', '.css'), outdir: `build/${storyCameraFolder}` },
+  {
+    ...browser,
+    format: 'esm',
+    entryPoints: ['site/vision/main.ts'],
+    outfile: `build/${storyCameraFolder}/vision/vision_bundle.js`,
+  },
+  {
+    ...browser,
+    format: 'iife',
+    entryPoints: ['src/story-camera/cut-out-worker.ts'],
+    outfile: 'build/assets/modules/sticker-model-4/worker.js',
+  },
+  {
+    ...browser,
+    format: 'iife',
+    entryPoints: ['src/story-camera/controls.ts'],
+    outfile: `build/${storyCameraFolder}/controls.js`,
+  },
+  {
+    ...browser,
+    format: 'iife',
+    loader: { '.css': 'text' },
+    entryPoints: ['site/phone/phone.ts'],
+    outfile: 'build/assets/phone.js',
+  },
   { ...browser, format: 'iife', entryPoints: ['site/worker/service-worker.ts'], outfile: 'build/worker.js' },
   { ...browser, format: 'iife', entryPoints: ['src/core/loaders/main.ts'], outfile: 'build/app-pages.js' },
   {
@@ -92,20 +151,27 @@ async function writeClient() {
   await esbuild.build({ ...script, entryPoints, plugins: [fromApp], outfile: 'build/assets/later.js' })
 }
 
-const folders = {
+/** Runs the networks of site/vision. Of the package's variants this one works in every browser. */
+const interpreter = 'wasm/litert_wasm_compat_internal'
+
+const copies = {
   'art/sign': 'assets/sign',
   'art/sounds': 'assets/sounds',
   'art/gifts': 'assets/gifts',
   'art/themes': 'themes',
+  'art/story-camera': storyCameraFolder,
+  'art/music': 'assets/music',
   'art/portraits': 'demo/portraits',
   'art/pictures': 'demo/pictures',
+  [`node_modules/@litertjs/core/${interpreter}.js`]: `${storyCameraFolder}/vision/${interpreter}.js`,
+  [`node_modules/@litertjs/core/${interpreter}.wasm`]: `${storyCameraFolder}/vision/${interpreter}.wasm`,
 }
 
-const present = () => bundles.filter(({ entryPoints }) => existsSync(join(root, entryPoints[0])))
+const present = () => bundles.filter(({ entryPoints: [first] }) => first && existsSync(join(root, first)))
 
 export async function build() {
   rmSync(out, { recursive: true, force: true })
-  copyFolders()
+  copyFiles()
   await Promise.all(present().map((options) => esbuild.build(options)))
   writeRelease()
 }
@@ -113,7 +179,7 @@ export async function build() {
 /** Builds again as files are saved; `changed` runs after every round that worked. */
 export async function watch(changed) {
   rmSync(out, { recursive: true, force: true })
-  copyFolders()
+  copyFiles()
   let timer
   const afterwards = {
     name: 'afterwards',
@@ -129,9 +195,9 @@ export async function watch(changed) {
   }
 }
 
-function copyFolders() {
+function copyFiles() {
   mkdirSync(out, { recursive: true })
-  for (const [from, to] of Object.entries(folders)) cpSync(join(root, from), join(out, to), { recursive: true })
+  for (const [from, to] of Object.entries(copies)) cpSync(join(root, from), join(out, to), { recursive: true })
 }
 
 /** The release tag names the files that the page loads: same files, same tag, on every machine. */

@@ -4,6 +4,7 @@
  * makes on every bridge it finds.
  */
 import { publish } from '../../src/core/page.ts'
+import { gallery } from './gallery.ts'
 import { keyboardMedia } from './keyboard-media.ts'
 import { change, isAllowed, notify, phone, type Right } from './phone-state.ts'
 
@@ -20,8 +21,9 @@ export interface BridgeCall {
 /** Puts the bridges on the window; `record` sees every call with its answer. */
 export function installBridges(record: (call: BridgeCall) => void): void {
   const bridges: Record<string, Record<string, Method>> = {
-    PelorixNative: { ...device, ...push, ...location, ...conversations, ...account },
+    PelorixNative: { ...device, ...push, ...location, ...conversations, ...account, ...gallery },
     KVDKeyboardMediaBridge: keyboardMedia,
+    KVDStoryTextInput: { postMessage: noted },
   }
   for (const [bridge, methods] of Object.entries(bridges)) {
     const recorded = Object.entries(methods).map(([method, run]) => [

@@ -22,6 +22,11 @@ export function startDesk(desk: HTMLElement): void {
     if (input.files?.[0]) send({ hand: 'gif', values: [input.files[0]] })
     input.value = ''
   })
+  part('Pictures').addEventListener('change', ({ currentTarget }) => {
+    const input = currentTarget as HTMLInputElement
+    send({ hand: 'gallery', values: [[...(input.files ?? [])]] })
+    input.value = ''
+  })
   part('Open').addEventListener('click', () => {
     window.open('/chat/?app=android', 'kvd-phone', 'popup,width=412,height=892')
   })
@@ -106,7 +111,7 @@ function switches({ network, keyboardOpen, permissions, place, muted, away }: Ph
 const lines = new Map<string, HTMLElement>()
 
 function showCall({ bridge, method, values, answer }: BridgeCall): void {
-  const text = `${method}(${values.map((value) => JSON.stringify(value)).join(', ')})`
+  const text = `${method}(${values.map((value) => short(JSON.stringify(value))).join(', ')})`
   const key = `${bridge}.${text}${String(answer)}`
   const line = lines.get(key)
   const count = line?.querySelector('b')
@@ -117,12 +122,15 @@ function showCall({ bridge, method, values, answer }: BridgeCall): void {
   const fresh = build(
     html`<li>
       <code>${text}</code><b></b>
-      ${answer !== undefined && html`<span>${String(answer)}</span>`}
+      ${answer !== undefined && html`<span>${short(String(answer))}</span>`}
     </li>`,
   )
   lines.set(key, fresh)
   part('Calls').prepend(fresh)
 }
+
+/** Files go over in long pieces. */
+const short = (text: string): string => (text.length > 400 ? `${text.slice(0, 60)}… (${text.length} jel)` : text)
 
 function forgetCalls(): void {
   lines.clear()

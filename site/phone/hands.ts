@@ -2,6 +2,7 @@
 import { pageGlobal, publish } from '../../src/core/page.ts'
 import { num, trimmed } from '../../src/core/text.ts'
 import { deviceInfo } from './bridges.ts'
+import { addToGallery } from './gallery.ts'
 import { insertFromKeyboard } from './keyboard-media.ts'
 import { change, isAllowed, notify, phone, type Notice, type Right } from './phone-state.ts'
 import { dropConnections } from './web-view.ts'
@@ -76,6 +77,9 @@ export const hands = {
   },
 
   gif: (file: File): Promise<boolean> => insertFromKeyboard(file),
+
+  /** Takes pictures or videos, or gets them from somewhere. */
+  gallery: (files: readonly File[]): void => addToGallery(files),
 
   place(lat: number, lon: number): void {
     change({ place: { lat, lon } })

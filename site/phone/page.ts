@@ -25,6 +25,9 @@ export const phonePage = (): string =>
             <label class="running wide">
               GIF küldése a billentyűzetről<input type="file" id="phoneGif" accept="image/*" />
             </label>
+            <label class="running wide">
+              Fotó vagy videó a galériába<input type="file" id="phonePictures" accept="image/*,video/*" multiple />
+            </label>
             <button type="button" id="phoneOpen" class="wide">Chat megnyitása</button>
             <a class="running" href="/chat/?app=browser">Elég volt: legyen újra böngésző</a>
           </section>

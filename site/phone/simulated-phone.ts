@@ -4,6 +4,7 @@
  */
 import { publish } from '../../src/core/page.ts'
 import { installBridges, type BridgeCall } from './bridges.ts'
+import { answerFileChoosers } from './gallery.ts'
 import { hands } from './hands.ts'
 import { phone, startPhoneState } from './phone-state.ts'
 import { installWebView } from './web-view.ts'
@@ -19,6 +20,7 @@ export function installSimulatedPhone(): void {
 
   startPhoneState((state) => report({ state }))
   installWebView()
+  answerFileChoosers()
   installBridges((call) => {
     calls.push(call)
     if (calls.length > mostCalls) calls.shift()

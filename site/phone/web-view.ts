@@ -36,7 +36,9 @@ const sockets = new Set<WebSocket>()
 function cutNetwork(): void {
   const fetchFromNetwork = window.fetch
   window.fetch = (...request) =>
-    phone.network ? fetchFromNetwork(...request) : Promise.reject(new TypeError('Failed to fetch'))
+    phone.network || String(request[0]).startsWith('blob:')
+      ? fetchFromNetwork(...request)
+      : Promise.reject(new TypeError('Failed to fetch'))
   window.WebSocket = class extends WebSocket {
     constructor(address: string | URL, protocols?: string | string[]) {
       super(address, protocols)
