@@ -27,6 +27,7 @@ import { followRealtime } from './core/realtime-socket.ts'
 import { onSessionEnd } from './core/session-end.ts'
 import { renderHome } from './home/chat-list.ts'
 import { kvdChatFriendOpenFromLink } from './home/friend-dialog.ts'
+import { kvdChatHomeSelect } from './home/home-shell.ts'
 import { kvdChatFriendSync } from './home/leaving.ts'
 import { kvdQxUpdateMenuScope } from './home/menu-scope.ts'
 import { sendPresenceOffline } from './live/background.ts'
@@ -40,6 +41,7 @@ import { closeMediaGallery } from './message-view/media-gallery.ts'
 import { onOpeningScroll } from './message-view/opening-scroll.ts'
 import { rowActions } from './message-view/row-actions.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './notify/local-traces.ts'
+import { syncStoriesWithView } from './stories/story-lists.ts'
 
 export function connectRooms(): void {
   connect({
@@ -49,11 +51,21 @@ export function connectRooms(): void {
     loadMessages,
     selectConv,
     renderHome,
+    kvdChatHomeSelect,
     renderHeader,
     kvdQxEnsureBlockedNotice,
     kvdQxScheduleAndroidLivePruneV832,
   })
-  openLater(doors, 'openGroup', 'openThreadMenu', 'kvdQxOpenThemePickerV238')
+  openLater(
+    doors,
+    'openGroup',
+    'openThreadMenu',
+    'kvdQxOpenThemePickerV238',
+    'kvdChatStoryOpen',
+    'kvdChatStoryPick',
+    'kvdChatStoryOpenSettings',
+    'kvdChatStoryOpenArchive',
+  )
   openLater(
     rowActions,
     'openOverlay',
@@ -72,9 +84,11 @@ export function connectRooms(): void {
   onGiftFlight(soundGift)
   onStatePublished(updateMobileSendIcon)
   onStatePublished(kvdChatFriendSync)
+  onStatePublished(syncStoriesWithView)
   onStatePublished(kvdChatFriendOpenFromLink)
   onDeleteCriticalEnd(resumePollingAfterDelete)
   onHeaderPainted(updateTypingIndicator)
+  onHeaderPainted(syncStoriesWithView)
   onNetworkShown(updateTypingIndicator)
   onNetworkShown(kvdQxPatchHomeTypingRowsOnly)
   onNetworkShown(kvdQxSyncVoiceHeadNetworkStateV545)

@@ -37,6 +37,7 @@ import { installMainMenu } from './home/menu-button.ts'
 import { installPeople } from './home/people-presses.ts'
 import { installRoomsBar } from './home/rooms-bar.ts'
 import { installRowTaps } from './home/row-taps.ts'
+import { installStoryPresses } from './home/story-presses.ts'
 import { installThreadHold } from './home/thread-hold.ts'
 import { installLifecycle, markColdBootSettled } from './live/lifecycle.ts'
 import { startPolling, startTypingPolling } from './live/polling.ts'
@@ -52,6 +53,8 @@ import { startPostTimes } from './message-view/post-times.ts'
 import { installRowGestures } from './message-view/row-gestures.ts'
 import { installLogout } from './notify/logout.ts'
 import { installSosAlarm } from './notify/sos-alarm.ts'
+import { installStoryAvatars } from './stories/story-avatars.ts'
+import { installStories } from './stories/story-lists.ts'
 
 start()
 
@@ -80,6 +83,9 @@ function start(): void {
     installPeople,
     installLeaving,
     installMainMenu,
+    installStories,
+    installStoryPresses,
+    installStoryAvatars,
     installGifts,
     installThemes,
     installLogout,

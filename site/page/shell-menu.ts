@@ -29,6 +29,7 @@ import pictures from '../../art/icons/pictures.svg'
 import quickGift from '../../art/icons/quick-gift.svg'
 import reminder from '../../art/icons/reminder.svg'
 import settingsIcon from '../../art/icons/settings.svg'
+import sliders from '../../art/icons/sliders.svg'
 import sos from '../../art/icons/sos.svg'
 import trash from '../../art/icons/trash.svg'
 import { icon } from '../../src/core/icons.ts'
@@ -135,7 +136,10 @@ ${entry('kvdQxGiftPermissionsBtn', 'Ajándékjogosultságok', giftAllowed)}`
 
 const waysOut = html`${entry('kvdPelorixClearBtn', 'Ürítés nálam', broom, newGroup)}
 ${entry('kvdPelorixLeaveGroupBtn', 'Kilépés a csoportból', leaveGroup)}
-${entry('kvdPelorixDeleteGroupBtn', 'Csoport törlése', trash)} ${entry('kvdPelorixLogoutBtn', 'Kijelentkezés', logOut)}`
+${entry('kvdPelorixDeleteGroupBtn', 'Csoport törlése', trash)}
+${entry('kvdChatStorySettingsMenu', 'Történetek beállításai', sliders)}
+${entry('kvdChatStoryArchiveMenu', 'Történetarchívum', archive)}
+${entry('kvdPelorixLogoutBtn', 'Kijelentkezés', logOut)}`
 
 /** Never on show; the client binds them all the same. */
 const unseenTools = html`<div class="kvdPelorixPushMuteTools kvdQxMenuHidden" ${scoped}>

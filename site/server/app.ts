@@ -16,6 +16,7 @@ import { reportFailure } from './report.ts'
 import { callerOf } from './sessions.ts'
 import { installStaticFiles } from './static-files.ts'
 import { stateSubject } from './state.ts'
+import { installStoryEffects } from './story-effects.ts'
 import { Refusal } from './refusal.ts'
 import type { Site, Subject } from './subject.ts'
 
@@ -66,6 +67,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
   const all = [stateSubject(subjects), ...subjects]
   installPages(app, site, createApi(site, all))
   installStaticFiles(app, site.settings)
+  installStoryEffects(app)
   installAppPackage(app, site.settings)
   installMemberFiles(app, site, all)
   installCalendarReturn(app, site)

@@ -1,8 +1,19 @@
-/** Uploads on the disk. Each belongs to one message and goes with it. */
+/** Uploads on the disk. Each belongs to one message or story and goes with it. */
+import { renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { fileTypeOf } from './file-types.ts'
 import { reportFailure } from './report.ts'
-import type { Site } from './subject.ts'
+import type { Site, Upload } from './subject.ts'
+
+/** One of full size at the best quality is about half of it. */
+const largestStillBytes = 4 * 1024 * 1024
+
+/** What a film looks like before it plays; without one, members see a sign in its place. */
+export function keepStill({ settings }: Pick<Site, 'settings'>, still: Upload, film: string): void {
+  if (still.size > largestStillBytes || fileTypeOf(still)?.mime !== 'image/jpeg') return
+  renameSync(still.path, join(settings.thumbFolder, `${film}.jpg`))
+}
 
 /** Removes the files once the surrounding write is stored. */
 export function discardUploads({ db, settings }: Pick<Site, 'db' | 'settings'>, names: string[]): void {

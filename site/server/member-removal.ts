@@ -27,7 +27,11 @@ export function removeMember(site: Site, memberId: number, isExpelled = false): 
   for (const session of sessions) presence.left(memberId, String(session), 0)
   db.write(() => {
     const { avatar } = db.get('SELECT avatar FROM members WHERE id = ?', memberId) ?? {}
-    const files = db.all(`SELECT file FROM messages WHERE sender_id = ? AND file <> ''`, memberId)
+    const files = db.all(
+      `SELECT file FROM messages WHERE sender_id = ?1 AND file <> ''
+       UNION ALL SELECT file FROM stories WHERE member_id = ?1`,
+      memberId,
+    )
     const places = idsOf('SELECT conversation_id AS id FROM participants WHERE member_id = ?')
     // Also groups that they had left before.
     const spoken = idsOf('SELECT DISTINCT conversation_id AS id FROM messages WHERE sender_id = ?')

@@ -46,6 +46,15 @@ export const unseenBy = (db: Database, memberId: number): Set<number> =>
 export const blindTo = (db: Database, memberId: number): Set<number> =>
   withBlocks(db, memberId, 'SELECT peer_id FROM member_limits WHERE member_id = ?1 AND NOT can_view')
 
+/** Ids of those with whom this member shares nothing: one of the two hides from the other or has blocked them. */
+export const strangersTo = (db: Database, memberId: number): Set<number> =>
+  withBlocks(
+    db,
+    memberId,
+    `SELECT member_id FROM member_limits WHERE peer_id = ?1 AND NOT can_view
+     UNION SELECT peer_id FROM member_limits WHERE member_id = ?1 AND NOT can_view`,
+  )
+
 const withBlocks = (db: Database, memberId: number, hidden: string): Set<number> =>
   new Set(
     db

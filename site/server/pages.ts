@@ -6,6 +6,7 @@ import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { entryPath } from '../../src/core/loaders/packaged-files.ts'
+import { cameraImportMap } from '../../src/story-camera/import-map.ts'
 import { loginPage } from '../page/login.ts'
 import { chatPage } from '../page/shell.ts'
 import { themeAlbumsPage } from '../page/theme-albums.ts'
@@ -137,14 +138,19 @@ export function sendPage(reply: FastifyReply, page: string, realtimeUrl = ''): P
   return sendText(reply, page)
 }
 
-/** Only the scripts that this page was made with may run. Pictures come from everywhere: links have previews. */
+/**
+ * Only the scripts that this page was made with may run, and what the app adds to it. Pictures come from everywhere:
+ * links have previews.
+ */
 function contentRules(page: string, realtimeUrl: string): string {
-  const scripts = [...page.matchAll(/<script>([^]*?)<\/script>/g)].map(
-    ([, text = '']) => `'sha256-${createHash('sha256').update(text).digest('base64')}'`,
+  const texts = [...page.matchAll(/<script>([^]*?)<\/script>/g)].map(([, text = '']) => text)
+  const scripts = [...texts, cameraImportMap].map(
+    (text) => `'sha256-${createHash('sha256').update(text).digest('base64')}'`,
   )
   return [
     `default-src 'self'`,
-    `script-src 'self' ${scripts.join(' ')}`,
+    // The camera's effects find faces and people with WebAssembly.
+    `script-src 'self' 'wasm-unsafe-eval' ${scripts.join(' ')}`,
     `style-src 'self' 'unsafe-inline'`,
     `img-src 'self' data: blob: https:`,
     `font-src 'self' data:`,

@@ -1,6 +1,6 @@
 /**
- * The files that the build made: client, style sheets, sounds, pictures. Texts are compressed once and kept; an address
- * that names the release may be kept by browsers for ever.
+ * The files that the build made: client, style sheets, sounds, pictures. Texts and programs are compressed once and
+ * kept; an address that names the release may be kept by browsers for ever.
  */
 import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
@@ -10,13 +10,14 @@ import { brotliCompress, constants, gzip } from 'node:zlib'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Settings } from './settings.ts'
 
-const textTypes: Record<string, string> = {
+const packedTypes: Record<string, string> = {
   js: 'text/javascript; charset=utf-8',
   css: 'text/css; charset=utf-8',
   map: 'application/json; charset=utf-8',
   json: 'application/json; charset=utf-8',
   svg: 'image/svg+xml',
   txt: 'text/plain; charset=utf-8',
+  wasm: 'application/wasm',
 }
 
 interface Packed {
@@ -26,6 +27,16 @@ interface Packed {
   br: Buffer
   gzip: Buffer
 }
+
+/** The first modules of the stories are asked for without their endings. */
+const endless = [
+  'modules/story-camera-v1/camera-story.js',
+  'modules/story-camera-v1/create-story.css',
+  'modules/sticker-model-4/worker.js',
+]
+
+/** Best for most; from there on the first reader of a large file would wait for seconds. */
+const packingQuality = (size: number) => (size < 2_000_000 ? 9 : 5)
 
 const forEver = 'public, max-age=31536000, immutable'
 const revalidated = 'no-cache'
@@ -45,14 +56,13 @@ export function installStaticFiles(app: FastifyInstance, settings: Settings): vo
     return packing
   }
 
-  async function send(request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply> {
-    const { '*': name } = request.params as { '*': string }
+  async function send(name: string, request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply> {
     const { v } = request.query as { v?: unknown }
     reply.header('X-Content-Type-Options', 'nosniff')
     // Gifts have versions of their own.
     const isLasting = v === settings.release || (v && name.startsWith('gifts/'))
     reply.header('Cache-Control', isLasting ? forEver : revalidated)
-    const type = textTypes[name.slice(name.lastIndexOf('.') + 1)]
+    const type = packedTypes[name.slice(name.lastIndexOf('.') + 1)]
     const path = normalize(join(assets, name))
     if (!type || !path.startsWith(assets + sep)) return reply.sendFile(name, assets, { cacheControl: false })
     const file = await packedFile(path).catch(() => null)
@@ -62,7 +72,13 @@ export function installStaticFiles(app: FastifyInstance, settings: Settings): vo
   }
 
   // Pages name these files from the root and from their own folder.
-  for (const folder of ['/assets/', '/chat/assets/']) app.get(`${folder}*`, send)
+  for (const folder of ['/assets/', '/chat/assets/']) {
+    app.get(`${folder}*`, (request, reply) => {
+      const { '*': name } = request.params as { '*': string }
+      return send(endless.find((path) => path.replace(/\.\w+$/, '') === name) ?? name, request, reply)
+    })
+  }
+  app.get('/story-music.php', (request, reply) => send('music/tracks.json', request, reply))
   app.get('/favicon.ico', (_, reply) => reply.sendFile('favicon.ico', join(assets, 'sign'), { maxAge: '7d' }))
 }
 
@@ -79,7 +95,10 @@ async function pack(path: string, changedAt: number): Promise<Packed> {
   const plain = await readFile(path)
   const [br, zipped] = await Promise.all([
     promisify(brotliCompress)(plain, {
-      params: { [constants.BROTLI_PARAM_QUALITY]: 9, [constants.BROTLI_PARAM_SIZE_HINT]: plain.length },
+      params: {
+        [constants.BROTLI_PARAM_QUALITY]: packingQuality(plain.length),
+        [constants.BROTLI_PARAM_SIZE_HINT]: plain.length,
+      },
     }),
     promisify(gzip)(plain),
   ])

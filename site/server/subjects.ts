@@ -23,6 +23,7 @@ import { sentMedia } from './subjects/sent-media.ts'
 import { sos } from './subjects/sos.ts'
 import { translation } from './subjects/translation.ts'
 import { stickers } from './subjects/stickers.ts'
+import { stories } from './subjects/stories.ts'
 import { themes } from './subjects/themes.ts'
 import { uploads } from './subjects/uploads.ts'
 import { visibility } from './subjects/visibility.ts'
@@ -44,6 +45,7 @@ export const subjects: Record<string, Subject> = {
   sentMedia,
   uploads,
   stickers,
+  stories,
   themes,
   gifts,
   presence,

@@ -1,7 +1,7 @@
 /** What the entries of the message menu do: those beside the message, and the further ones behind "Továbbiak". */
 import { setReply } from '../composer/reply-bar.ts'
-import { chat, me } from '../core/chat.ts'
-import { isWebNotifyConversation } from '../core/conversations.ts'
+import { chat } from '../core/chat.ts'
+import { isWebNotifyConversation, runsSite } from '../core/conversations.ts'
 import { same } from '../core/names.ts'
 import { setHidden } from '../core/page.ts'
 import { copyPressed } from './copy.ts'
@@ -51,7 +51,7 @@ function openMoreSheet(): void {
   const message = messageOverlay.overlayMsg!
   const ofWebsite = isWebNotifyConversation(chat.currentConv) && same(message.sender, 'Weboldal')
   moreEntry('edit', canEdit(message))
-  moreEntry('unsend', isOwn(message) || same(me(), 'Halvo') || ofWebsite)
+  moreEntry('unsend', isOwn(message) || runsSite() || ofWebsite)
   showParts('moreSheet')
 }
 

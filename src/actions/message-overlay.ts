@@ -5,9 +5,10 @@
 import { kvdQxIsMobileComposerSurfaceV780 } from '../composer/keyboard.ts'
 import { kvdQxMarkerDeleteGuardFinishV604 } from '../composer/marker-guard.ts'
 import { composerInput } from '../composer/rich-input.ts'
-import { takeBackPresses } from '../core/back-press.ts'
 import { me } from '../core/chat.ts'
 import { onNewIntent } from '../core/intent.ts'
+import { moveByArrow } from '../core/layer-keys.ts'
+import { closeLayer, openLayer } from '../core/layers.ts'
 import { same } from '../core/names.ts'
 import { $, pageGlobal, setHidden } from '../core/page.ts'
 import { isMediaGroup, type Message } from '../core/records.ts'
@@ -15,12 +16,7 @@ import { num } from '../core/text.ts'
 import { holdLogUnderMenu } from '../message-view/member-scroll.ts'
 import { rowActions } from '../message-view/row-actions.ts'
 import type { MessageRow } from '../message-view/row-lookup.ts'
-import {
-  focusShownPart,
-  installOverlayKeyboard,
-  kvdQxMsgOverlayBeginKeyboardV598,
-  returnFocus,
-} from './overlay-keyboard.ts'
+import { focusShownPart, kvdQxMsgOverlayBeginKeyboardV598, returnKeyboard } from './overlay-keyboard.ts'
 import { installOverlayPlace, placeBeside } from './overlay-place.ts'
 import { kvdQxRowIsDeleting } from './pending-deletes.ts'
 
@@ -64,7 +60,7 @@ export function installMessageOverlay(): void {
   if (!layer) return
   Object.assign(rowActions, { openOverlay, closeOverlay })
   onNewIntent(closeOverlay)
-  installOverlayKeyboard(layer, closeOverlay)
+  layer.addEventListener('keydown', (press) => moveByArrow(layer, press))
   installOverlayPlace()
   for (const press of ['click', 'contextmenu']) {
     layer.querySelector('.kvdPelorixMsgOverlayShade')?.addEventListener(press, (event) => {
@@ -108,14 +104,10 @@ function markOwnReaction({ reactions }: Message): void {
   }
 }
 
-let releaseBack = (): void => {}
-
 function show(layer: HTMLElement, row: MessageRow, message: Message, ...shown: Part[]): void {
   Object.assign(messageOverlay, { overlayMsg: message, overlayRow: row })
   kvdQxMsgOverlayBeginKeyboardV598()
   holdLogUnderMenu(true)
-  releaseBack()
-  releaseBack = takeBackPresses(layer)
   layer.classList.toggle('kvdMsgTouchContext', kvdQxIsMobileComposerSurfaceV780())
   kvdQxSetMessageOverlayHidden(layer, false)
   showParts(...shown)
@@ -132,8 +124,7 @@ export function closeOverlay(): void {
   if (!layer || layer.hidden) return
   kvdQxMarkerDeleteGuardFinishV604(guardEndsMs)
   Object.assign(messageOverlay, { overlayMsg: null, overlayRow: null })
-  returnFocus(layer)
-  releaseBack()
+  returnKeyboard(layer)
   kvdQxSetMessageOverlayHidden(layer, true)
   holdLogUnderMenu(false)
 }
@@ -144,7 +135,8 @@ let appWatch: MutationObserver | undefined
 /** The app hides the layer when its own layout takes the page over, which can happen just as the layer opens. */
 function kvdQxSetMessageOverlayHidden(layer: HTMLElement, hidden: boolean): void {
   const root = document.documentElement
-  setHidden(layer, hidden)
+  if (hidden) closeLayer(layer)
+  else openLayer(layer, closeOverlay, null)
   appWatch?.disconnect()
   if (hidden || !pageGlobal('PelorixNative') || root.classList.contains(appOwnsPage)) return
   appWatch = new MutationObserver(() => {

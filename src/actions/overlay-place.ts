@@ -3,6 +3,7 @@
  * at the lower edge, the reactions at the finger. What was pressed stays lit. All of it is written as properties that the
  * style sheet reads.
  */
+import { clamp } from '../core/clamp.ts'
 import { $, page } from '../core/page.ts'
 
 const barPx = 52
@@ -13,8 +14,6 @@ const sheetAlonePx = 62
 /** Between the bar's top and the finger. */
 const fingerPx = 43
 const edgePx = 6
-
-const clamp = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value))
 
 interface Press {
   /** 0 where the press has no place. */

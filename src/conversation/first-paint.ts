@@ -77,7 +77,7 @@ export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
   page.log.replaceChildren(frag)
   if (colours !== usedColourMap()) kvdQxScheduleHydrate(page.log, true)
   Object.assign(chat, { msgStore, lastId })
-  if (state !== chat.state) showCurrentPeople()
+  showCurrentPeople(state)
   olderHistory.qxOlderMessagesDone = olderDone
   if (logScroll.qxWantedScrollMode === 'bottom') {
     kvdQxClearManualBottomHold()

@@ -170,7 +170,7 @@ function settle(id: number, source: RowSource, isOurs: () => boolean): void {
   else if (source !== 'resident') kvdQxArchiveScheduleConversationV743(id, archiveSyncMs)
 }
 
-/** The first load brings messages only; who saw them and reacted is asked for when nothing else moves. */
+/** The first load may lack who got the messages, saw them and reacted: that is asked for when nothing else moves. */
 function finish(isCurrent: boolean, isOurs: () => boolean): void {
   stayAtEnd()
   if (isCurrent) return

@@ -11,6 +11,8 @@ export interface Ask {
   loadMessages(scroll: boolean, full: boolean, options?: LoadOptions): Promise<void>
   selectConv(id: number, options?: OpenOptions): Promise<false | void>
   renderHome(options?: { bootPatchOnly?: boolean }): void
+  /** Goes to a page of the home view, unless a conversation shows. */
+  kvdChatHomeSelect(page: string): void
   renderHeader(): void
   /** Locks the composer of a conversation that takes no messages, and says so at the end of its log. */
   kvdQxEnsureBlockedNotice(): void

@@ -64,9 +64,11 @@ export const isWebNotifyConversation = (conversation: Maybe): boolean =>
   conversation?.created_by === 'system:web_notifications' ||
   trimmed(conversation?.name).toLowerCase() === 'weboldal értesítések'
 
-/** Only its owner decides who sees that room; the server checks it. */
-export const ownsNotices = (conversation: Maybe): boolean =>
-  isWebNotifyConversation(conversation) && same(me(), 'Halvo')
+/** Halvo does, or whoever the server says: it checks every right that follows from this. */
+export const runsSite = (): boolean => same(me(), 'Halvo') || chat.state?.can_ban_members === 1
+
+/** Who sees that room is up to the owner alone. */
+export const ownsNotices = (conversation: Maybe): boolean => isWebNotifyConversation(conversation) && runsSite()
 
 const callEnd = /(?:^|[\s\-–—:;|([☎📞])hivas\s+vege(?![a-z0-9_])/iu
 

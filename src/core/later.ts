@@ -55,6 +55,12 @@ export interface Doors {
   kvdQxOpenThemePickerV238(): void
   kvdQxCloseHeaderThreadMenu(): void
   kvdQxScheduleLocationRefreshV667(reason: string, delay: number): void
+  /** Shows a story; without one the member's own newest. */
+  kvdChatStoryOpen(story?: { id: string; owner: string }): void
+  /** Begins a new story. */
+  kvdChatStoryPick(): void
+  kvdChatStoryOpenSettings(): void
+  kvdChatStoryOpenArchive(): void
 }
 
 export const doors: Partial<Doors> = {}

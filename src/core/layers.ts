@@ -41,11 +41,13 @@ export function closeLayer(layer: HTMLElement): void {
   setHidden(layer, true)
 }
 
+const menus = '[role="menu"], .kvdPelorixMenuItem'
+
 function pressKey(press: KeyboardEvent): void {
   const top = open.at(-1)
   if (!top || press.defaultPrevented || press.isComposing) return
   const isArrow = ['ArrowUp', 'ArrowDown'].includes(press.key)
-  if (press.key === 'Tab' || (isArrow && top.layer.querySelector('[role="menu"]'))) return tabWithin(top.layer, press)
+  if (press.key === 'Tab' || (isArrow && top.layer.querySelector(menus))) return tabWithin(top.layer, press)
   if (press.key !== 'Escape') return
   press.preventDefault()
   top.leave()

@@ -64,6 +64,10 @@ export function initial(name: unknown): string {
   return first?.toUpperCase() || '?'
 }
 
+/** Whether what the member has typed leaves somebody in a list, by either name. */
+export const isFoundBy = (search: string, name: string): boolean =>
+  `${name} ${displayName(name)}`.toLocaleLowerCase('hu').includes(search.trim().toLocaleLowerCase('hu'))
+
 /** The names once each, in order, without empty ones; the first spelling stays. */
 export function uniqNames(names: readonly unknown[]): string[] {
   const taken = new Map<string, string>()

@@ -4,7 +4,13 @@ import { pageGlobal } from './page.ts'
 
 interface LayoutController {
   sync?(reason: string): void
-  snapshot?(): { keyboardOpen?: boolean; focused?: boolean }
+  snapshot?(): {
+    keyboardOpen?: boolean
+    focused?: boolean
+    native?: boolean
+    viewportHeight?: number
+    viewportOffsetTop?: number
+  }
   isNativeAndroid?(): boolean
 }
 

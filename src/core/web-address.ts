@@ -1,4 +1,5 @@
 /** Addresses from outside: only what opens a page or a file may become a link, a picture or a download. */
+import { pageGlobal } from './page.ts'
 
 const harmless = ['http:', 'https:', 'blob:']
 
@@ -16,6 +17,9 @@ export function webAddress(address: unknown): URL | null {
 
 /** The address as it was written, "" when it is none to follow. */
 export const harmlessAddress = (address: unknown): string => (webAddress(address) ? String(address).trim() : '')
+
+/** What members know the site as. */
+export const siteDomain = (): string => pageGlobal<{ domain?: string }>('__kvdSite')?.domain ?? location.hostname
 
 /** A piece of an address as text; "" for one that is no such piece. */
 export function decoded(piece: string): string {

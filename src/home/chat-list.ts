@@ -5,13 +5,16 @@
 import { kvdQxThemeWarmHomeV686 } from '../appearance/theme-paint.ts'
 import { avatarHtml } from '../core/avatars.ts'
 import { chat } from '../core/chat.ts'
+import { convOtherMembers } from '../core/conversations.ts'
 import { homeFolder, type HomeFolder } from '../core/home-folder.ts'
+import { patchList, type ListItem } from '../core/list-patch.ts'
 import { displayName } from '../core/names.ts'
 import { inHomeMode, page } from '../core/page.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../core/phone-layout.ts'
 import { isOnlineName } from '../core/presence.ts'
 import type { Conversation, HiddenMember } from '../core/records.ts'
 import { build, html, trimmed, type Markup } from '../core/text.ts'
+import { ringClass, storyAuthors } from '../stories/story-authors.ts'
 import { kvdQxPrepareHomeShellV685 } from './enter-home.ts'
 import { folderTexts } from './folders.ts'
 import { kvdChatHomeRender, pageOf } from './home-shell.ts'
@@ -21,9 +24,8 @@ import {
   kvdQxBlockedConversations,
   kvdQxHiddenMembers,
 } from './list-filters.ts'
-import { patchList, type ListItem } from './list-patch.ts'
-import { homeTop, paintOnlineStrip } from './online-strip.ts'
 import { rowSignature, sharedLook } from './row-signature.ts'
+import { kvdChatHomeActiveStrip, kvdChatHomeSyncStrip } from './story-rail.ts'
 import { threadRow, type RowPlace } from './thread-row.ts'
 
 /** The list and each folder keep their element while a conversation covers them, so that the way back is short. */
@@ -59,7 +61,7 @@ function paintList(active: readonly Conversation[]): void {
   if (!list.hasChildNodes()) beginList(list)
   const most = list === unfinished ? Math.ceil(screen.height / leastRowPx) : Infinity
   const listChanged = patchList(list, homeFolder.open ? folderItems(homeFolder.open) : listItems(active.slice(0, most)))
-  const stripChanged = paintOnlineStrip(list)
+  const stripChanged = kvdChatHomeSyncStrip(list)
   const appears = list.parentElement !== page.log
   if (appears) showList(list)
   if (appears || listChanged || stripChanged) kvdQxComposerLayoutSyncV780('home-list-safe-reflow')
@@ -92,7 +94,7 @@ function showList(list: HTMLElement): void {
 function listItems(active: readonly Conversation[]): ListItem[] {
   const listed = active.filter((conversation) => pageOf(conversation) === 'chats')
   const rows = rowItems(listed, 'list')
-  return [fixed('top', homeTop), ...(rows.length ? rows : [notice('Még nincs beszélgetés.', true)])]
+  return [fixed('top', kvdChatHomeActiveStrip), ...(rows.length ? rows : [notice('Még nincs beszélgetés.', true)])]
 }
 
 function folderItems(folder: Exclude<HomeFolder, ''>): ListItem[] {
@@ -119,12 +121,19 @@ function folderRows(folder: Exclude<HomeFolder, ''>): ListItem[] {
 
 function rowItems(conversations: readonly Conversation[], place: RowPlace): ListItem[] {
   const look = sharedLook()
-  return conversations.map((conversation) => ({
-    key: `conv:${conversation.id}`,
-    signature: `${look}|${rowSignature(conversation)}`,
-    markup: () => threadRow(conversation, place),
-  }))
+  const authors = storyAuthors()
+  return conversations.map((conversation) => {
+    const ring = authors.size ? ringClass(authors.get(peerKey(conversation))) : ''
+    return {
+      key: `conv:${conversation.id}`,
+      signature: `${look}|${rowSignature(conversation)}|${ring}`,
+      markup: () => threadRow(conversation, place, ring),
+    }
+  })
 }
+
+const peerKey = (conversation: Conversation): string =>
+  conversation.type === 'private' ? (convOtherMembers(conversation)[0] ?? '').toLowerCase() : ''
 
 const fixed = (key: string, markup: Markup): ListItem => ({ key, signature: key, markup: () => markup })
 

@@ -12,6 +12,7 @@ import { forgetStateTokens, kvdQxInvalidateStateLoadV708 } from '../core/state-r
 import { html, type Markup } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { kvdQxSaveRestrictedPrivateCache } from '../store/state-cache.ts'
+import { kvdChatStoryHidePeer } from '../stories/story-lists.ts'
 import { kvdChatHomeDirectory } from './directory.ts'
 
 export type FriendStep = 'request' | 'cancel' | 'accept' | 'decline' | 'remove' | 'block'
@@ -47,7 +48,10 @@ export async function kvdChatFriendUpdate(peer: string, step: FriendStep): Promi
   kvdQxInvalidateStateLoadV708()
   forgetStateTokens()
   setRelation(chat.state, peer, status)
-  if (step === 'block') chat.state.people_directory = kvdChatHomeDirectory().filter((name) => !same(name, peer))
+  if (step === 'block') {
+    chat.state.people_directory = kvdChatHomeDirectory().filter((name) => !same(name, peer))
+    kvdChatStoryHidePeer(peer)
+  }
   kvdQxSaveRestrictedPrivateCache(chat.state)
   // Whoever follows the state leaves a conversation that lives between friends only.
   kvdQxPublishStateVRoot()

@@ -1,10 +1,10 @@
 /** The people of the group dialog: those who are picked as faces in a row, and below them everybody who could be. */
 import { avatarHtml } from '../core/avatars.ts'
-import { displayName } from '../core/names.ts'
+import { patchList, type ListItem } from '../core/list-patch.ts'
+import { displayName, isFoundBy } from '../core/names.ts'
 import { isOnlineName } from '../core/presence.ts'
 import { html, type Markup } from '../core/text.ts'
 import { keepFocus } from './keep-focus.ts'
-import { patchList, type ListItem } from './list-patch.ts'
 
 export interface Candidate {
   name: string
@@ -22,12 +22,6 @@ export function paintCandidates(list: HTMLElement, people: readonly Candidate[],
   const found = people.filter(({ name }) => isFoundBy(search, name))
   keepFocus(list, () => patchList(list, found.length ? found.map(row) : [nobody]))
 }
-
-/** Whether what the member has typed leaves somebody in a list, by either name. */
-export const isFoundBy = (search: string, name: string): boolean =>
-  folded(`${name} ${displayName(name)}`).includes(folded(search.trim()))
-
-const folded = (text: string): string => text.toLocaleLowerCase('hu')
 
 const nobody: ListItem = {
   key: 'nobody',

@@ -3,7 +3,8 @@
  * tab for each page.
  */
 import pen from '../../art/icons/compose.svg'
-import { build, html, type Markup } from '../core/text.ts'
+import { build, html } from '../core/text.ts'
+import { siteDomain } from '../core/web-address.ts'
 import { kvdChatHomeBindIosViewport } from './ios-viewport.ts'
 import { icon } from '../core/icons.ts'
 import { page, pageGlobal } from '../core/page.ts'
@@ -21,14 +22,11 @@ export interface ChromeLook {
   /** Empty for the site's own name. */
   title: string
   unread: ReadonlySet<string>
+  /** Others have told new stories. */
+  hasNewStory: boolean
   choose(key: string): void
   /** Begins a new conversation. */
   compose(): void
-}
-
-interface Site {
-  domain?: string
-  logo?: string
 }
 
 let title: HTMLElement | undefined
@@ -71,21 +69,23 @@ function tabButton(tab: Tab, choose: (key: string) => void): HTMLElement {
 }
 
 function paintTitle(element: HTMLElement, text: string): void {
-  const site = pageGlobal<Site>('__kvdSite')
-  const heading = text || (site?.domain ?? location.hostname)
+  const heading = text || siteDomain()
   if (element.dataset.heading === heading) return
   element.dataset.heading = heading
-  const logo: Markup | false =
-    !text && Boolean(site?.logo) && html`<img class="kvdChatHomeLogo" src="${site?.logo}" alt="" />`
-  element.innerHTML = html`${logo}${heading}`.toString()
+  const logo = text ? '' : pageGlobal<{ logo?: string }>('__kvdSite')?.logo
+  element.innerHTML = html`${logo && html`<img class="kvdChatHomeLogo" src="${logo}" alt="" />`}${heading}`.toString()
 }
 
-function paintTab(button: HTMLElement, { tabs, shown, unread }: ChromeLook): void {
+function paintTab(button: HTMLElement, { tabs, shown, unread, hasNewStory }: ChromeLook): void {
   const tab = tabs.find(({ key }) => key === button.dataset.chatTab)
   if (!tab) return
   const active = tab.key === shown
   button.classList.toggle('has-unread', unread.has(tab.key))
   button.ariaDescription = unread.has(tab.key) ? 'Van olvasatlan' : null
+  if (tab.key === 'people' && button.classList.contains('has-new-story') !== hasNewStory) {
+    button.classList.toggle('has-new-story')
+    button.ariaLabel = hasNewStory ? `${tab.label}, új történet` : tab.label
+  }
   if (active === button.classList.contains('is-active')) return
   button.classList.toggle('is-active', active)
   button.firstElementChild?.replaceWith(build<HTMLElement>(icon(active ? tab.activeIcon : tab.icon)))

@@ -18,6 +18,8 @@ import { inHomeMode, page } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { forgetStateTokens } from '../core/state-refresh.ts'
 import { build, html } from '../core/text.ts'
+import { syncStoriesWithView } from '../stories/story-lists.ts'
+import { kvdChatStoryHasUnread } from '../stories/visible-stories.ts'
 import { kvdQxPrepareHomeShellV685 } from './enter-home.ts'
 import { folderTexts } from './folders.ts'
 import { paintHomeChrome, type Tab } from './home-chrome.ts'
@@ -76,6 +78,7 @@ export function kvdChatHomeRefreshDirectory(): void {
 /** Draws the frame and the page that shows. False when that is the list, which the caller then paints. */
 export function kvdChatHomeRender(options: { bootPatchOnly?: boolean }, active: readonly Conversation[]): boolean {
   kvdChatHomeChrome(active)
+  syncStoriesWithView()
   const tab = kvdChatHomePages.find(({ key }) => key === shownPage())
   if (!tab?.draw) {
     kvdChatHome.page = 'chats'
@@ -109,6 +112,7 @@ function kvdChatHomeChrome(active: readonly Conversation[]): void {
     shown,
     title: homeFolder.open ? folderTexts[homeFolder.open].pageTitle : (label ?? ''),
     unread: new Set(unread.map(pageOf)),
+    hasNewStory: kvdChatStoryHasUnread(),
     choose: kvdChatHomeSelect,
     compose: () => kvdChatHomeSelect('people', 'all'),
   })

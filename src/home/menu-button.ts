@@ -6,7 +6,6 @@ import { onHeaderPainted } from '../conversation/header.ts'
 import { onDialogOpening } from '../core/dialogs.ts'
 import { onNewIntent } from '../core/intent.ts'
 import { doors } from '../core/later.ts'
-import { tabWithin } from '../core/layer-keys.ts'
 import { kvdQxRunMenuSyncV578 } from '../core/menu-sync.ts'
 import { page, publish } from '../core/page.ts'
 import { onSessionEnd } from '../core/session-end.ts'
@@ -21,7 +20,6 @@ export function installMainMenu(): void {
   page.menuBtn?.addEventListener('click', pressButton)
   // Others may keep a press to themselves: it closes the menu all the same.
   document.addEventListener('click', pressAnywhere, true)
-  document.addEventListener('keydown', pressKey)
   window.addEventListener('resize', () => isMenuFloating() && placeMenu())
   // What the member may do in the open conversation has changed.
   onHeaderPainted(() => isMenuFloating() && kvdQxUpdateMenuScope())
@@ -59,13 +57,4 @@ function pressAnywhere({ target }: Event): void {
   const isInside = page.menuPanel!.contains(target)
   const isChoice = target.closest('button:not([aria-checked], [aria-pressed])')
   if (!isInside || isChoice) close()
-}
-
-function pressKey(press: KeyboardEvent): void {
-  if (!isMenuFloating()) return
-  if (['Tab', 'ArrowUp', 'ArrowDown'].includes(press.key)) return tabWithin(page.menuPanel!, press)
-  if (press.key !== 'Escape') return
-  press.preventDefault()
-  close()
-  page.menuBtn!.focus({ preventScroll: true })
 }

@@ -2,8 +2,8 @@
  * Where the main menu stands. It is one element: it rests beside its button, is a page of the home view, and floats
  * over an open conversation.
  */
-import { takeBackPresses } from '../core/back-press.ts'
-import { page } from '../core/page.ts'
+import { closeLayer, openLayer } from '../core/layers.ts'
+import { page, setHidden } from '../core/page.ts'
 import { kvdQxUpdateMenuScope } from './menu-scope.ts'
 
 const pageMark = 'kvdChatHomeMenu'
@@ -19,7 +19,7 @@ export function kvdChatHomeMenuMount(view: HTMLElement): void {
   if (!view.contains(panel)) {
     kvdChatHomeMenuRestore()
     panel.classList.add(pageMark)
-    panel.setAttribute('aria-hidden', 'false')
+    setHidden(panel, false)
     view.append(panel)
   }
   kvdQxUpdateMenuScope()
@@ -30,17 +30,13 @@ export function kvdChatHomeMenuRestore(): void {
   const panel = page.menuPanel
   const wrap = menuWrap()
   if (!panel || !wrap || panel.parentElement === wrap) return
-  const hadFocus = panel.contains(document.activeElement)
-  releaseBack()
+  closeLayer(panel)
   panel.classList.remove(pageMark, floatingMark)
-  panel.setAttribute('aria-hidden', 'true')
+  setHidden(panel, true)
   wrap.append(panel)
   wrap.classList.remove('open')
   page.menuBtn?.setAttribute('aria-expanded', 'false')
-  if (hadFocus) page.menuBtn?.focus({ preventScroll: true })
 }
-
-let releaseBack = (): void => {}
 
 /** On the body it lies above everything, and nothing cuts it off. */
 export function floatMenu(): void {
@@ -49,9 +45,8 @@ export function floatMenu(): void {
   if (!panel || !wrap) return
   kvdChatHomeMenuRestore()
   panel.classList.add(floatingMark)
-  panel.setAttribute('aria-hidden', 'false')
   document.body.append(panel)
-  releaseBack = takeBackPresses(panel)
+  openLayer(panel, kvdChatHomeMenuRestore, null)
   wrap.classList.add('open')
   page.menuBtn?.setAttribute('aria-expanded', 'true')
   placeMenu()

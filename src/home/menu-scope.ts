@@ -79,6 +79,8 @@ const entries: readonly Entry[] = [
   { id: 'kvdPelorixClearBtn', shown: inConversation },
   { id: 'kvdPelorixLeaveGroupBtn', shown: inGroup(kvdQxCanLeaveGroup) },
   { id: 'kvdPelorixDeleteGroupBtn', shown: inGroup((group) => group.can_delete_group === 1) },
+  { id: 'kvdChatStorySettingsMenu', shown: atHome },
+  { id: 'kvdChatStoryArchiveMenu', shown: atHome },
   { id: 'kvdPelorixLogoutBtn', shown: () => true },
 ]
 

@@ -3,26 +3,57 @@
  * people-presses.ts answers its buttons.
  */
 import { avatarHtml } from '../core/avatars.ts'
-import { chat } from '../core/chat.ts'
+import { chat, me } from '../core/chat.ts'
 import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/friend-gate.ts'
+import { patchList, type ListItem } from '../core/list-patch.ts'
 import { displayName, prof } from '../core/names.ts'
 import { lastAvailableShortLabel } from '../core/presence.ts'
 import { html, type Markup } from '../core/text.ts'
+import { ringClass, storyAuthors } from '../stories/story-authors.ts'
+import { kvdChatStory } from '../stories/story-model.ts'
+import { kvdChatStoryOwn } from '../stories/visible-stories.ts'
 import { kvdChatHomeDirectory } from './directory.ts'
 import { friendButton } from './friends.ts'
 import { kvdChatHome } from './home-state.ts'
 import { keepFocus } from './keep-focus.ts'
-import { patchList, type ListItem } from './list-patch.ts'
-import { kvdQxHomeTopAvailableAdmins } from './online-strip.ts'
+import { kvdChatHomeStoryStrip, kvdQxHomeTopAvailableAdmins } from './story-rail.ts'
 
 export function kvdChatHomePeople(view: HTMLElement): void {
   const directory = kvdChatHomeDirectory()
   const here = new Set(kvdQxHomeTopAvailableAdmins(directory))
   const listed = directory.filter((name) => kvdChatHome.peopleFilter === 'all' || here.has(name) || isAsked(name))
-  const people = listed.map((name) => personItem(name, here.has(name)))
-  keepFocus(view, () =>
-    patchList(view, [filters(here.size), ...friendLists(), ...(people.length ? people : [nobody()])]),
-  )
+  const authors = storyAuthors()
+  const people = listed.map((name) => personItem(name, here.has(name), ringClass(authors.get(name.toLowerCase()))))
+  keepFocus(view, () => {
+    patchList(view, [
+      ...(me() ? [stories, ...storyStatus()] : []),
+      filters(here.size),
+      ...friendLists(),
+      ...(people.length ? people : [nobody()]),
+    ])
+    const rail = view.querySelector<HTMLElement>('.kvdQxHomeStories')
+    if (rail) kvdChatHomeStoryStrip(rail, true)
+  })
+}
+
+/** Filled afterwards. */
+const stories: ListItem = {
+  key: 'stories',
+  signature: '',
+  markup: () => html`<div class="kvdQxHomeStories" role="group" aria-label="Mások történetei"></div>`,
+}
+
+/** Whoever has a story sees by it that all went well. */
+function storyStatus(): ListItem[] {
+  const { status } = kvdChatStory
+  if (!status || kvdChatStoryOwn()) return []
+  return [
+    {
+      key: 'status',
+      signature: status,
+      markup: () => html`<div class="kvdChatStoryStatus" role="status">${status}</div>`,
+    },
+  ]
 }
 
 /** One of the two waits for the other's answer. */
@@ -78,14 +109,14 @@ function nobody(): ListItem {
   return { key: 'nobody', signature: text, markup: () => html`<p class="kvdChatHomeEmpty">${text}</p>` }
 }
 
-function personItem(name: string, isHere: boolean): ListItem {
+function personItem(name: string, isHere: boolean, ring: string): ListItem {
   const relation = kvdChatFriendsEnabled() ? kvdChatFriendStatus(name) : 'none'
   const label = displayName(name)
   const presence = isHere ? 'Aktív most' : lastAvailableShortLabel(name)
   return {
     key: `person:${name.toLowerCase()}`,
-    signature: `${label}|${prof(name)?.avatar ?? ''}|${isHere}|${presence}|${relation}`,
-    markup: () => personRow(name, { label, presence, isHere, relation }),
+    signature: `${label}|${prof(name)?.avatar ?? ''}|${isHere}|${presence}|${relation}|${ring}`,
+    markup: () => personRow(name, { label, presence, isHere, relation, ring }),
   }
 }
 
@@ -94,10 +125,12 @@ interface Person {
   presence: string
   isHere: boolean
   relation: FriendRelation
+  /** Of the member's stories. */
+  ring: string
 }
 
 /** Only with a friend a conversation can begin, so only a friend's row is a button. */
-function personRow(name: string, { label, presence, isHere, relation }: Person): Markup {
+function personRow(name: string, { label, presence, isHere, relation, ring }: Person): Markup {
   const contact = html`${avatarHtml(name, isHere ? 'is-online-ring' : '', '', true)}<span class="kvdChatPersonCopy"
       ><span class="kvdChatPersonName">${label}</span>${
         presence && html`<span class="kvdChatPersonPresence">${presence}</span>`
@@ -106,8 +139,8 @@ function personRow(name: string, { label, presence, isHere, relation }: Person):
   return html`<div class="kvdChatPersonRow" data-peer="${name}">
     ${
       relation === 'accepted'
-        ? html`<button type="button" class="kvdChatPersonContact">${contact}</button>`
-        : html`<div class="kvdChatPersonContact">${contact}</div>`
+        ? html`<button type="button" class="kvdChatPersonContact ${ring}">${contact}</button>`
+        : html`<div class="kvdChatPersonContact ${ring}">${contact}</div>`
     }${kvdChatFriendPersonAction(name, relation)}
     <div class="kvdChatFriendFeedback" role="status"></div>
   </div>`

@@ -1,6 +1,5 @@
 /**
- * What presses on people do, on their own page and in the strip above the list: one listener serves all of them,
- * however often they are drawn anew.
+ * What presses on people do on their own page: one listener serves all of them, however often they are drawn anew.
  */
 import { ask } from '../core/ask.ts'
 import { kvdChatFriendsEnabled } from '../core/friend-gate.ts'
@@ -27,8 +26,6 @@ const friendsButton = (target: EventTarget | null): HTMLElement | null =>
   target instanceof Element ? target.closest<HTMLElement>('.kvdChatFriendManage') : null
 
 function press({ target, detail }: MouseEvent): void {
-  const present = target instanceof Element ? target.closest<HTMLElement>('[data-kvd-presence-name]') : null
-  if (present) return void openPrivate(present.dataset.kvdPresenceName ?? '')
   const button = target instanceof Element ? target.closest<HTMLButtonElement>('.kvdChatAuxView button') : null
   const row = button?.closest<HTMLElement>('.kvdChatPersonRow')
   const { chatFilter, friendList } = button?.dataset ?? {}

@@ -4,11 +4,11 @@ import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { convTitle } from '../core/conversations.ts'
 import { doors } from '../core/later.ts'
+import { patchList, type ListItem } from '../core/list-patch.ts'
 import { page } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { html } from '../core/text.ts'
 import { kvdQxActiveConversations } from './list-filters.ts'
-import { patchList, type ListItem } from './list-patch.ts'
 import { kvdQxOpenSelfConversation } from './own-notes.ts'
 
 const mostRooms = 8

@@ -8,6 +8,7 @@ import { kvdChatFriendConnectionUnverified, kvdQxCanWrite } from '../core/friend
 import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { isOnlineName, lastAvailableShortLabel } from '../core/presence.ts'
 import type { Conversation, Message } from '../core/records.ts'
+import { isAlike } from '../core/text.ts'
 
 let look: unknown
 let lookNumber = 0
@@ -20,17 +21,6 @@ export function sharedLook(): number {
   if (!isAlike(look, now)) lookNumber++
   look = now
   return lookNumber
-}
-
-/** Every answer of the server brings new records, mostly of the same content. */
-function isAlike(one: unknown, other: unknown): boolean {
-  if (one === other) return true
-  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false
-  const keys = Object.keys(one)
-  return (
-    keys.length === Object.keys(other).length &&
-    keys.every((key) => isAlike(one[key as keyof typeof one], other[key as keyof typeof other]))
-  )
 }
 
 export function rowSignature(conversation: Conversation): string {

@@ -7,7 +7,7 @@ const armedLookMs = 180
 
 /** What has gestures of its own, or is pressed rather than swiped over. */
 const notFrom = [
-  'input, textarea, select, button, a, label, video, audio, img, iframe, [contenteditable="true"]',
+  'dialog, input, textarea, select, button, a, label, video, audio, img, iframe, [contenteditable="true"]',
   '.kvdPelorixFoot, .kvdPelorixHead, .kvdQxMediaViewer, .kvdQxGiftPickerOverlay, .kvdPelorixPickedTray',
   '#kvdPelorixSmiles, #kvdQxEmojiPick, #kvdPelorixMsgMenu, #kvdPelorixMsgOverlay, #kvdPelorixImageViewer',
   '#kvdQxMediaViewer2, #kvdQxMediaGallery, #kvdQxGiftPickerOverlay, #kvdPelorixPickedTray',

@@ -17,7 +17,7 @@ const threadButtonFromEvent = (target: EventTarget | null): HTMLElement | null =
 
 function rightClick(event: MouseEvent): void {
   const row = threadButtonFromEvent(event.target)
-  if (!row && !(event.target as Element).closest('.kvdQxHomeStoryBtn, .kvdQxContactBtn')) return
+  if (!row && !(event.target as Element).closest('.kvdQxHomeStories, .kvdQxContactBtn')) return
   event.preventDefault()
   // What a finger holds has opened already, or was given up.
   const byTouch = event instanceof PointerEvent && ['touch', 'pen'].includes(event.pointerType)

@@ -54,11 +54,12 @@ const folderRows = {
 export const kvdQxBuildThreadButton = (conversation: Conversation, place: RowPlace = 'list'): HTMLButtonElement =>
   build<HTMLButtonElement>(threadRow(conversation, place))
 
-export function threadRow(conversation: Conversation, place: RowPlace = 'list'): Markup {
+/** `ring` tells of the other's stories. */
+export function threadRow(conversation: Conversation, place: RowPlace = 'list', ring = ''): Markup {
   kvdQxSilenceCallEndUnreadV131(conversation)
   const folder = place === 'list' ? undefined : folderRows[place]
   const title = folder?.hint ?? 'Hosszú nyomás / jobb klikk: menü'
-  const classes = ['kvdPelorixThreadBtn', ...marks(conversation), folder?.className].filter(Boolean).join(' ')
+  const classes = ['kvdPelorixThreadBtn', ...marks(conversation), folder?.className, ring].filter(Boolean).join(' ')
   return html`<button
     type="button"
     class="${classes}"

@@ -8,14 +8,13 @@ import { hasMouse } from '../core/device-platform.ts'
 import { searchField } from '../core/fields.ts'
 import { icon } from '../core/icons.ts'
 import { closeLayer, openLayer } from '../core/layers.ts'
-import { displayName } from '../core/names.ts'
+import { patchList, type ListItem } from '../core/list-patch.ts'
+import { displayName, isFoundBy } from '../core/names.ts'
 import { page } from '../core/page.ts'
 import { isOnlineName } from '../core/presence.ts'
 import { reloadState } from '../core/state-refresh.ts'
 import { build, html, type Markup } from '../core/text.ts'
-import { isFoundBy } from './group-picker.ts'
 import { keepFocus } from './keep-focus.ts'
-import { patchList, type ListItem } from './list-patch.ts'
 
 export interface Person {
   name: string

@@ -25,14 +25,13 @@ import { showState } from './state-views.ts'
 
 /** Makes an answer the model. `listFromDevice`: the list on screen shows the copy that the device had kept. */
 export function applyState(state: State, listFromDevice: boolean): void {
-  const renamed = aliases(chat.state) !== aliases(state)
-  const confirmsCopy = chat.state?._offline_cached === 1
+  const before = chat.state
   stateLoad.qxStateFingerprintV661 = state.state_fingerprint ?? ''
   stateLoad.qxStateProbe = state.state_probe ?? ''
   chat.state = state
   friendGate.kvdChatFriendAwaitingState = false
   for (const follow of followers) guard(() => follow(state))
-  showState({ listFromDevice, confirmsCopy, renamed })
+  showState({ before, listFromDevice, renamed: aliases(before) !== aliases(state) })
 }
 
 /** One that fails costs the member its own subject, not the list. */

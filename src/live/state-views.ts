@@ -12,7 +12,7 @@ import { chat, conversationById } from '../core/chat.ts'
 import { isWebNotifyConversation } from '../core/conversations.ts'
 import { guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
-import type { Conversation } from '../core/records.ts'
+import type { Conversation, State } from '../core/records.ts'
 import { forgetStateTokens, kvdQxLoadStateSoon, stateLoad } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { renderHome } from '../home/chat-list.ts'
@@ -24,10 +24,10 @@ import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 
 interface NewState {
+  /** What the client knew until now. */
+  before: State | null
   /** The list on screen shows the copy that the device had kept. */
   listFromDevice: boolean
-  /** Until now the copy that the device had kept was all that the client knew. */
-  confirmsCopy: boolean
   /** Members appear under other names than before. */
   renamed: boolean
 }
@@ -63,7 +63,7 @@ function showOpenConversation(news: News): void {
   kvdQxSyncBlockedComposer()
   kvdQxEnsureBlockedNotice()
   renderHeader()
-  showCurrentPeople()
+  showCurrentPeople(news.before)
   showWhoSawLast(conversation)
   void refreshSeenStatusFast(false)
   if (!chat.qxOpeningConv) loadNews(conversation, news)
@@ -104,13 +104,13 @@ function showWhoSawLast(conversation: Conversation): void {
 }
 
 /** At most one request: the messages again, those that are new, or only who saw them and reacted. */
-function loadNews(conversation: Conversation, { confirmsCopy, renamed }: News): void {
+function loadNews(conversation: Conversation, { before, renamed }: News): void {
   const statusesChanged = takeStatusChange(conversation)
   statesInConversation++
   if (renamed) void guardAsync(() => loadUnderNewNames(conversation))
   else if (kvdQxThreadHistoryHintV1(kvdQxThreadHistoryVersionV1(conversation), num(conversation.last?.id), false)) {
     const load = () => ask.loadMessages(false, false, { historySync: true })
-    void guardAsync(confirmsCopy ? () => openAnew(conversation) : load)
+    void guardAsync(before?._offline_cached ? () => openAnew(conversation) : load)
   } else if (statusesChanged || statesInConversation % 5 === 0) void refreshSeenStatusFast(true)
 }
 

@@ -6,14 +6,16 @@ import { avatarHtml } from '../core/avatars.ts'
 import { chat } from '../core/chat.ts'
 import { displayName } from '../core/names.ts'
 import { setText } from '../core/page.ts'
-import type { SeenMark } from '../core/records.ts'
-import { build } from '../core/text.ts'
+import type { SeenMark, State } from '../core/records.ts'
+import { build, isAlike } from '../core/text.ts'
 import { whoAnswers } from './row-content.ts'
 import { kvdQxRowStatusMessageIdV752, messageRows, type MessageRow } from './row-lookup.ts'
+import { tellFacesShown } from './runs.ts'
 import { updateSeen } from './seen-avatars.ts'
 
-/** For every new state, and for rows that were away while states came. */
-export function showCurrentPeople(): void {
+/** For every new state, and for rows that were away while states came. They show people as `before` knew them. */
+export function showCurrentPeople(before: State | null): void {
+  if (isAlike(peopleIn(before), peopleIn(chat.state))) return
   const people = new Map<string, Person>()
   const seen: Record<string, readonly SeenMark[]> = {}
   for (const row of messageRows()) {
@@ -29,6 +31,13 @@ export function showCurrentPeople(): void {
   updateSeen(seen)
 }
 
+const peopleIn = (state: State | null): unknown[] => [
+  state?.profiles,
+  state?.display_names,
+  state?.name_aliases,
+  state?.me_display_name,
+]
+
 interface Person {
   name: string
   face: HTMLElement
@@ -40,6 +49,7 @@ function showSender(row: MessageRow, { name, face }: Person): void {
   const old = row.querySelector<HTMLElement>('.kvdPelorixMsgInner > .kvdPelorixAvatar')
   if (old && (old.title !== face.title || old.dataset.kvdAvatarKey !== face.dataset.kvdAvatarKey)) {
     old.replaceWith(face.cloneNode(true))
+    tellFacesShown([row])
   }
   setText(row.querySelector('.kvdPelorixMeta > span'), name)
 }

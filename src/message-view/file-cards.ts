@@ -36,10 +36,12 @@ export function fileCard(message: Message): Markup {
   return downloadCard(file)
 }
 
-/** Takes away the first frame of a film when the server has none; the card's own sign shows then. */
+/** Takes away what the server doesn't have: a film's first frame (the card's own sign shows then), a story's picture. */
 export function installVideoThumbs(): void {
   const drop = ({ target }: Event) => {
-    if (target instanceof Element && target.matches('.kvdPelorixVideoThumb')) target.remove()
+    if (target instanceof Element && target.matches('.kvdPelorixVideoThumb, .kvdChatStoryReplyPreview > img')) {
+      target.remove()
+    }
   }
   // Errors don't bubble, but they can be caught on their way down.
   page.log.addEventListener('error', drop, true)

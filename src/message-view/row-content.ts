@@ -14,12 +14,15 @@ import { linkifyText, textBesideCard } from './links.ts'
 import { kvdQxMessageUiLabel } from './message-label.ts'
 import { replyQuoteReactionsHtml } from './reaction-pills.ts'
 import { rowHtml } from './row-html.ts'
+import { kvdChatStoryReplyPreview } from './story-preview.ts'
 
 /** A quote shows this much of the answered text. */
 const quoteLength = 220
 
 /** The text of a message. A link that has a card of its own is left out; a body of nothing else then gives nothing. */
 export function messageTextHtml(message: Message, hasLinkCard: boolean): Markup {
+  const story = kvdChatStoryReplyPreview(message)
+  if (story !== noMarkup) return rowHtml`${story}${linkifyText(message.body)}`
   const gift = kvdQxParseGift(message.body)
   if (gift) return giftLine(gift, same(message.sender, me()))
   const text = hasLinkCard ? textBesideCard(message.body ?? '') : (message.body ?? '')

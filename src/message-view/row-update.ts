@@ -18,6 +18,7 @@ import type { MessageRow } from './row-lookup.ts'
 import { lookOf, nonceKey, rowAttributes, rowContent, sourceSlot, type RowLook } from './row-markup.ts'
 import { insertMsgSorted, kvdQxStampRowOrderV734 } from './row-order.ts'
 import { flag, writeAttributes } from './row-parts.ts'
+import { tellFacesShown } from './runs.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from './seen-avatars.ts'
 import { tellSendConfirmed } from './unsent-messages.ts'
 
@@ -114,6 +115,7 @@ function redraw(row: MessageRow, look: RowLook, justSent: boolean): void {
   row.__kvdMsg = look.message
   writeAttributes(row, rowAttributes(look))
   keepingPictures(row, () => fill(row, rowContent(look, justSent)))
+  tellFacesShown([row])
   kvdQxDeliveryRenderStatusV1(row, look.message)
   kvdQxInitVoiceCardsIn(row)
 }

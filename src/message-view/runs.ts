@@ -3,10 +3,17 @@
  * the time, and a delivery state stands where it changes. This room only marks the rows; the style sheet draws the
  * block. The marks are attributes, since a style rule that looks at neighbours costs a long log dearly.
  */
+import { followers } from '../core/followers.ts'
 import { same } from '../core/names.ts'
 import type { MessageRow } from './row-lookup.ts'
 
 type Continues = (before: MessageRow, row: MessageRow) => boolean
+
+const facesShown = followers<[readonly MessageRow[]]>()
+
+/** Follows rows in which another face may show: new ones, those whose runs have changed, and those drawn again. */
+export const onFacesShown = facesShown.add
+export const tellFacesShown = facesShown.tell
 
 /** Marks the runs among the rows, given in their order. A separator between two rows ends a run. */
 export function kvdChatGroupIncomingMessages(rows: readonly MessageRow[]): void {
@@ -17,6 +24,7 @@ export function kvdChatGroupIncomingMessages(rows: readonly MessageRow[]): void 
     (before, row) => isIncomingUnread(before) && isIncomingUnread(row) && ofOneSender(before, row),
   )
   for (const row of rows) markRepeatedStatus(row)
+  tellFacesShown(rows)
 }
 
 /** Marks an own row when the next one shows the same delivery state. */

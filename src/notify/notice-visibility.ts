@@ -1,5 +1,5 @@
 /** The owner of the website's notices decides who sees their room, and who may write there. */
-import { chat } from '../core/chat.ts'
+import { chat, me } from '../core/chat.ts'
 import { ownsNotices } from '../core/conversations.ts'
 import { kvdAlert } from '../core/dialogs.ts'
 import { onNewIntent } from '../core/intent.ts'
@@ -27,7 +27,9 @@ const dialog = visibilityDialog<RoomDraft>({
   heading: 'Ki lássa ezt?',
   hint: 'Ez csak a Weboldal értesítések chatablak láthatósága. A komment push továbbra is csak annak megy, akit a videó érint.',
   viewHead: 'Lássa',
-  selfNote: 'Halvo, mindig bent marad',
+  get selfNote() {
+    return `${me()}, mindig bent marad`
+  },
   load,
   async save({ conversation, people }) {
     const those = (right: 'view' | 'write') => people.filter((one) => one[right]).map(({ name }) => name)
@@ -60,7 +62,7 @@ async function load(draft: RoomDraft): Promise<string> {
   const access = new Map(answer.access?.map((row) => [row.name.toLowerCase(), row]))
   draft.people = (answer.members ?? []).filter(Boolean).map((name) => {
     const { can_view, can_write } = access.get(name.toLowerCase()) ?? {}
-    const isSelf = same(name, 'Halvo')
+    const isSelf = same(name, me())
     const view = isSelf || can_view === 1
     return { name, isSelf, view, write: isSelf || (view && can_write === 1) }
   })

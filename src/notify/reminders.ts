@@ -36,13 +36,14 @@ let isAsking = false
 let nextAt = 0
 const listLoads = turns()
 
-/** Arms the one check to come. */
-export function kvdReminderSchedule(next?: Pick<Reminder, 'remind_at'> | null): void {
+/** Arms the one check to come. One that is due already is asked for after `dueWaitMs`. */
+export function kvdReminderSchedule(next?: Pick<Reminder, 'remind_at'> | null, dueWaitMs = shortestWaitMs): void {
   clearTimeout(timer)
   nextAt = next?.remind_at ?? 0
   const untilNextMs = nextAt * 1000 - Date.now() + afterSecondMs
+  const knownWaitMs = untilNextMs > 0 ? Math.max(shortestWaitMs, untilNextMs) : dueWaitMs
   const idleWaitMs = qxPageVisible() ? visibleWaitMs : hiddenWaitMs
-  const waitMs = nextAt ? Math.min(longestWaitMs, Math.max(shortestWaitMs, untilNextMs)) : idleWaitMs
+  const waitMs = nextAt ? Math.min(longestWaitMs, knownWaitMs) : idleWaitMs
   timer = window.setTimeout(kvdReminderCheckDue, waitMs)
 }
 
@@ -54,7 +55,8 @@ export async function kvdReminderCheckDue(): Promise<void> {
   isAsking = false
   const due = (answer.ok && answer.due) || []
   for (const { note, remind_at } of due) kvdReminderNotify(note, remind_at)
-  kvdReminderSchedule(answer.ok ? answer.next : null)
+  if (answer.ok) kvdReminderSchedule(answer.next)
+  else kvdReminderSchedule({ remind_at: nextAt }, longestWaitMs)
   if (due.length) await kvdReminderLoadList()
 }
 

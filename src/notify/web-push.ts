@@ -27,6 +27,7 @@ type KeyAnswer = ApiResult & { publicKey?: string; web_enabled?: unknown }
 
 const longestWaitMs = 10_000
 const freshReason = 'ios_force_fresh_subscription'
+const sharedMs = 10_000
 
 export const canPush = (): boolean =>
   'serviceWorker' in navigator && 'PushManager' in window && 'Notification' in window
@@ -122,7 +123,12 @@ async function save(subscription: PushSubscription, reason: string): Promise<Pus
   return failed(answer.err || 'save_failed', { retry: num(answer.retry), detail: answer })
 }
 
-/** Sends what this browser has subscribed to again: the server may have lost it, or another member has signed in here. */
+let lastSave = { endpoint: '', at: 0, answer: Promise.resolve<PushResult>({ ok: false }) }
+
+/**
+ * Sends what this browser has subscribed to again: the server may have lost it, or another member has signed in here. At
+ * start both the menu's bell and the page's upkeep want that, and one request serves them.
+ */
 export async function kvdQxPushSaveExistingSubscription(
   reason = 'web_push_existing_sub_selfheal',
 ): Promise<PushResult> {
@@ -132,5 +138,9 @@ export async function kvdQxPushSaveExistingSubscription(
   const registration = await guardAsync(chatWorker)
   if (!registration) return failed('no_registration')
   const subscription = await guardAsync(() => registration.pushManager.getSubscription())
-  return subscription ? save(subscription, reason) : failed('no_subscription')
+  if (!subscription) return failed('no_subscription')
+  const { endpoint } = subscription
+  const isShared = endpoint === lastSave.endpoint && Date.now() - lastSave.at < sharedMs && (await lastSave.answer).ok
+  if (!isShared) lastSave = { endpoint, at: Date.now(), answer: save(subscription, reason) }
+  return lastSave.answer
 }

@@ -36,6 +36,8 @@ const keptFields = [
   'gift_catalog_version',
   'gift_catalog',
   'show_self_in_chat_list',
+  'stories_supported',
+  'story_editor_supported',
   'my_availability_hidden',
   'push_mute_until',
   'web_notify_mute_until',

@@ -131,7 +131,8 @@ test('between the copy on the device and the first answer no row moves, and none
 
 test('presence moves on in the rows and in the strip above them', () => {
   show({})
-  const strip = () => [...page.log.querySelectorAll('.kvdQxHomeStoryName')].map((name) => name.textContent)
+  const people = () => page.log.querySelectorAll<HTMLElement>('.kvdQxHomeStories > [data-kvd-presence-name]')
+  const strip = () => [...people()].map(({ dataset }) => dataset.kvdPresenceName)
   expect(strip()).toEqual(['Bence'])
   const server = chat.state!.server + 60
   expect(touched(() => show({ server, online: { Réka: server }, last_seen: { Bence: server - 59 } }))).toContain('1')

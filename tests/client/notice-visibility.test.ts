@@ -20,16 +20,14 @@ function signIn(me: string): void {
   Object.assign(chat, { state: sampleState({ me, conversations: [room] }), current: 7, currentConv: room })
   installHeaderMenu()
   installNoticeVisibility()
-}
-
-beforeEach(() => {
-  signIn('Halvo')
   site.answer('conversation_visibility_get', {
     ok: true,
     members: ['Anna', 'Bence', 'Halvo', 'Réka'],
     access: [{ name: 'anna', can_view: 1, can_write: 0 }],
   })
-})
+}
+
+beforeEach(() => signIn('Halvo'))
 
 const part = (selector: string) => $('kvdQxWebNotifyVisibilityModal')!.querySelector<HTMLButtonElement>(selector)!
 const says = () => part('.kvdQxVisibilityErr').textContent
@@ -74,4 +72,12 @@ test('lists that did not come are not saved, and nobody else gets that far', asy
   await kvdQxOpenWebNotifyVisibilityModal()
   expect(document.querySelector('.kvdPelorixDialogBody')!.textContent).toMatch(/^Ezt csak Halvo állítja/)
   expect(site.requests).toEqual([])
+})
+
+test('on a site with another owner they keep their place', async () => {
+  signIn('Anna')
+  chat.state!.can_ban_members = 1
+  await kvdQxOpenWebNotifyVisibilityModal()
+  expect(part('.is-self').textContent).toContain('Anna, mindig bent marad')
+  expect([ring('Anna', 'view').disabled, ring('Halvo', 'view').disabled]).toEqual([true, false])
 })

@@ -62,6 +62,11 @@ describe('the copy', () => {
     expect(kvdChatFriendListHidden(chat.state!.conversations[1])).toBe(true)
   })
 
+  test('knows where stories are kept: else the whole state would close the one that is being made', () => {
+    keep(stateOf({ stories_supported: 1, story_editor_supported: 1 }))
+    expect(written()).toMatchObject({ stories_supported: 1, story_editor_supported: 1 })
+  })
+
   test('belongs to one member', () => {
     keep(stateOf())
     page.panel.dataset.adminName = 'Bence'

@@ -1,9 +1,10 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { hands } from '../../site/phone/hands.ts'
 import type { BridgeCall } from '../../site/phone/bridges.ts'
 import type { PhoneState } from '../../site/phone/phone-state.ts'
 import { installSimulatedPhone } from '../../site/phone/simulated-phone.ts'
 import { pageGlobal, publish } from '../../src/core/page.ts'
+import { picture } from './story-media.ts'
 
 type Phone = typeof hands & { calls: BridgeCall[]; state(): PhoneState }
 
@@ -87,4 +88,41 @@ test('a picture from the keyboard comes in whole pieces', async () => {
   expect(meta).toMatchObject({ name: 'ugra.gif', mime: 'image/gif', size: 60_000 })
   const parts = Array.from({ length: meta.chunks }, (_, index) => atob(media.getChunk!(token, index)))
   expect(Uint8Array.from(parts.join(''), (sign) => sign.charCodeAt(0))).toEqual(bytes)
+})
+
+test('stories get small pictures of the gallery and the chosen file, and what is saved of one lies there', async () => {
+  const batches: { photos: { index: number; jpeg: string }[]; complete: boolean; more: boolean }[] = []
+  const listen = ({ detail }: Event & { detail?: never }) => void (detail && batches.push(detail))
+  window.addEventListener('kvd:story-outro-photos', listen)
+  const saved = new Uint8Array(30_000)
+  const token = String(app('beginStoryFileExport', 'image/png', saved.length))
+  for (let at = 0; at < saved.length; at += 24_576) {
+    expect(app('writeStoryFileExport', token, btoa(String.fromCharCode(...saved.slice(at, at + 24_576))))).toBe(true)
+  }
+  const broken = String(app('beginStoryFileExport', 'image/png', 7))
+  expect([
+    app('finishStoryFileExport', token, 1),
+    app('finishStoryFileExport', token, 1),
+    app('finishStoryFileExport', broken, 1),
+  ]).toEqual([true, false, false])
+  phone().gallery([new File([await picture(300, 400, 'teal')], 'uj.png', { type: 'image/png' })])
+
+  expect(app('requestStoryOutroGallery', 'one', 137)).toBe(true)
+  await vi.waitFor(() => expect(batches.at(-1)?.complete).toBe(true))
+  expect(batches.map(({ photos, complete, more }) => [photos.length, complete, more])).toEqual([
+    [6, false, true],
+    [6, true, true],
+  ])
+  expect(batches[0]!.photos[0]).toEqual({ index: 0, jpeg: expect.stringMatching(/^\/9j\//) })
+
+  const input = Object.assign(document.createElement('input'), { type: 'file' })
+  document.body.append(input)
+  const given = new Promise((resolve) => (input.onchange = () => resolve(input.files![0])))
+  expect([app('chooseStoryOutroPhoto', 'other', 1), app('chooseStoryOutroPhoto', 'one', 1)]).toEqual([false, true])
+  input.click()
+  expect(await given).toMatchObject({ name: 'tortenet.jpg', size: saved.length })
+  input.remove()
+  app('clearStoryOutroPhotos', 'one')
+  expect(app('loadMoreStoryOutroGallery', 'one')).toBe(false)
+  window.removeEventListener('kvd:story-outro-photos', listen)
 })

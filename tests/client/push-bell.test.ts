@@ -112,6 +112,8 @@ test('a tap subscribes, lets the server try, and only then says so', async () =>
 
   await kvdQxPushRefreshButton()
   expect(says()).toBe('Web push: bekapcsolva ✓ (on)')
+  // The page's upkeep comes a moment later.
+  expect(await kvdQxPushSaveExistingSubscription('ios_load_reconcile')).toMatchObject({ ok: true })
   expect(sent('push_subscribe').at(-1)).toMatchObject({ reason: 'web_menu_refresh_selfheal' })
 })
 
@@ -198,6 +200,7 @@ test('a lost subscription is made again without the member, once for many reason
   await vi.waitFor(() => expect(says()).toBe('Web push: bekapcsolva ✓ (on)'))
 
   await wakeUp()
+  browser.subscription = subscription('https://push/renewed')
   window.dispatchEvent(new Event('online'))
   await saved(2)
   expect(sent('push_subscribe').map(({ reason }) => reason)).toEqual(['web_push_register', 'ios_online_reconcile'])

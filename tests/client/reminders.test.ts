@@ -89,6 +89,15 @@ test('it looks again when the next one is due, at least once a minute, and rarel
   }
 
   hidden.mockReturnValue(false)
+  site.answer('due_reminders', () => atOnce({ ok: false, err: 'db_busy' }))
+  site.requests = []
+  kvdReminderSchedule({ remind_at: Date.now() / 1000 + 80 })
+  await vi.advanceTimersByTimeAsync(80_250 + 59_999)
+  expect(site.asked('due_reminders'), 'after a minute, and when it was due').toHaveLength(2)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(site.asked('due_reminders'), 'a minute later').toHaveLength(3)
+
+  site.answer('due_reminders', () => atOnce({ ok: true, due: [], next: null }))
   for (const [secondsAhead, asks] of [
     [80, 0],
     [60, 1],

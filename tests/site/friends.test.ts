@@ -1,16 +1,8 @@
 /** How friendships begin and end on the server, seen from both sides. */
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { expect, test } from 'vitest'
+import { anna, bence, shareSite, site, type Answer, type SignedIn } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-
-beforeAll(async () => {
-  site = await startSite()
-  ;[anna, bence] = await Promise.all([site.signIn('Anna'), site.signIn('Bence')])
-})
-afterAll(() => site.stop())
+shareSite()
 
 /** One step of a member, with the token that the member's state carries. */
 async function take(member: SignedIn, action: string, peer: string, fields: object = {}): Promise<Answer> {

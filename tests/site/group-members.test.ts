@@ -1,22 +1,15 @@
 /** Taking members into a group and putting them out of it. */
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type SignedIn, type TestSite } from './server.ts'
+import { expect, test } from 'vitest'
+import { anna, shareSite, site, type SignedIn } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let dani: SignedIn
-
-beforeAll(async () => {
-  site = await startSite({ members: ['Anna', 'Bence', 'Réka', 'Dani'] })
-  ;[anna, dani] = await Promise.all([site.signIn('Anna'), site.signIn('Dani')])
-})
-afterAll(() => site.stop())
+shareSite({ members: ['Anna', 'Bence', 'Réka', 'Dani'] })
 
 const groupsOf = async (member: SignedIn): Promise<string[][]> =>
   (await member.api('state')).conversations.map(({ members }: { members: string[] }) => members)
 
 test('its creator decides who belongs to a group', async () => {
   const { conversation_id: id } = await anna.api('create_group', { name: 'Balaton', members: ['Bence', 'Réka'] })
+  const dani = await site.signIn('Dani')
   const socket = await dani.socket()
   for (const [members, err] of [
     [['Senki'], 'not_found'],

@@ -1,17 +1,8 @@
 /** What becomes of conversations that are there: new names, other members, their end, and calls from one friend. */
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { expect, test } from 'vitest'
+import { anna, bence, reka, shareSite, site, type Answer, type SignedIn } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-let reka: SignedIn
-
-beforeAll(async () => {
-  site = await startSite()
-  ;[anna, bence, reka] = await Promise.all([site.signIn('Anna'), site.signIn('Bence'), site.signIn('Réka')])
-})
-afterAll(() => site.stop())
+shareSite()
 
 const newGroup = async (name: string): Promise<number> =>
   (await anna.api('create_group', { name, members: ['Bence', 'Réka'] })).conversation_id

@@ -1,18 +1,14 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { anna, bence, shareSite, type Answer, type SignedIn } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
+shareSite()
+
 /** Of Anna and Bence. */
 let cid: number
 
 beforeAll(async () => {
-  site = await startSite()
-  ;[anna, bence] = await Promise.all([site.signIn('Anna'), site.signIn('Bence')])
   cid = (await anna.api('create_private', { target: 'Bence' })).conversation_id
 })
-afterAll(() => site.stop())
 
 const write = async (body: string, from = anna, fields: Answer = {}): Promise<number> =>
   (await from.api('send', { conversation_id: cid, body, ...fields })).message.id

@@ -1,16 +1,7 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { anna, bence, reka, shareSite, type Answer } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-let reka: SignedIn
-
-beforeAll(async () => {
-  site = await startSite()
-  ;[anna, bence, reka] = await Promise.all([site.signIn('Anna'), site.signIn('Bence'), site.signIn('Réka')])
-})
-afterAll(() => site.stop())
+shareSite()
 
 /** A conversation of all three, with this many messages of Bence. */
 async function conversation(count: number): Promise<{ cid: number; ids: number[] }> {

@@ -1,12 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type TestSite } from './server.ts'
+import { expect, test } from 'vitest'
+import { anna, shareSite, site } from './server.ts'
 
-let site: TestSite
-
-beforeAll(async () => {
-  site = await startSite()
-})
-afterAll(() => site.stop())
+shareSite()
 
 const ask = (path: string) => fetch(site.address + path, { redirect: 'manual' })
 
@@ -53,7 +48,6 @@ test('only an address that names this release is kept for ever, and texts travel
 })
 
 test('the simulated phone gets the page of the app until it is switched off', async () => {
-  const anna = await site.signIn('Anna')
   const on = await ask('/chat/?app=android')
   const phone = on.headers.getSetCookie()[0]?.split(';')[0]
   const page = async (cookie: string) => (await anna.fetch('/chat/', { headers: { Cookie: cookie } })).text()

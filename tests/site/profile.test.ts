@@ -1,19 +1,10 @@
 /** What members may make of themselves, and what is left of them when they go. */
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type SignedIn, type TestSite } from './server.ts'
+import { expect, test } from 'vitest'
+import { anna, bence, shareSite, site } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-
-beforeAll(async () => {
-  site = await startSite({ members: ['Anna', 'Bence', 'Réka', 'Zolk'] })
-  anna = await site.signIn('Anna')
-  bence = await site.signIn('Bence')
-})
-afterAll(() => site.stop())
+shareSite({ members: ['Anna', 'Bence', 'Réka', 'Zolk'] })
 
 test('a member changes how they are shown, and nobody passes for another', async () => {
   const save = (fields: Record<string, unknown>) => anna.api('save_profile', { old_name: 'Anna', ...fields })

@@ -1,18 +1,9 @@
 import { once } from 'node:events'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { startSite, until, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { anna, bence, shareSite, site, until, type Answer } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-
-beforeAll(async () => {
-  site = await startSite()
-  anna = await site.signIn('Anna')
-  bence = await site.signIn('Bence')
-})
-afterAll(() => site.stop())
+shareSite()
 
 const group = async (name: string): Promise<number> =>
   (await anna.api('create_group', { name, members: ['Bence', 'Réka'] })).conversation_id

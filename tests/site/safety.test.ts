@@ -2,19 +2,10 @@ import { connect } from 'node:net'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'libsql'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, until, type SignedIn, type TestSite } from './server.ts'
+import { expect, test } from 'vitest'
+import { anna, bence, shareSite, site, until } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-
-beforeAll(async () => {
-  site = await startSite({ members: ['Anna', 'Bence', 'Réka', 'Zsófi'] })
-  anna = await site.signIn('Anna')
-  bence = await site.signIn('Bence')
-})
-afterAll(() => site.stop())
+shareSite({ members: ['Anna', 'Bence', 'Réka', 'Zsófi'] })
 
 const post = (path: string, body: BodyInit, headers: Record<string, string> = {}) =>
   anna.fetch(path, { method: 'POST', body, headers })

@@ -1,22 +1,17 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'libsql'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { anna, bence, reka, shareSite, site, type Answer } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-let reka: SignedIn
+shareSite()
+
 /** Of Anna and Bence. */
 let cid: number
 
 beforeAll(async () => {
-  site = await startSite()
-  ;[anna, bence, reka] = await Promise.all([site.signIn('Anna'), site.signIn('Bence'), site.signIn('Réka')])
   cid = (await anna.api('create_private', { target: 'Bence' })).conversation_id
 })
-afterAll(() => site.stop())
 
 const newNonce = () => `c${crypto.randomUUID()}`
 const send = (fields: Answer, from = anna) =>

@@ -20,6 +20,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { build } from 'esbuild'
+import { afterAll, beforeAll } from 'vitest'
 import { WebSocket } from 'ws'
 
 const password = 'titok'
@@ -74,8 +75,22 @@ export interface TestSite {
 
 const reads = new Set(
   `state ping presence_overview conversation_probe typing_overview typing messages seen_status link_meta
-   download_upload`.split(/\s+/),
+   download_upload story_list story_archive story_viewers story_reactions`.split(/\s+/),
 )
+
+export let site: TestSite
+export let anna: SignedIn
+export let bence: SignedIn
+export let reka: SignedIn
+
+/** For the top of a test file: one site for all its tests, on which these three are signed in. */
+export function shareSite(options?: SiteOptions): void {
+  beforeAll(async () => {
+    site = await startSite(options)
+    ;[anna, bence, reka] = await Promise.all([site.signIn('Anna'), site.signIn('Bence'), site.signIn('Réka')])
+  })
+  afterAll(() => site?.stop())
+}
 
 export async function startSite(options: SiteOptions = {}): Promise<TestSite> {
   const { members = ['Anna', 'Bence', 'Réka'], demo = false, env = {} } = options
@@ -236,7 +251,7 @@ function buildFolder(): Promise<string> {
     if (release) cpSync('build', unfinished, { recursive: true })
     for (const name of ['portraits', 'pictures'])
       cpSync(`art/${name}`, `${unfinished}/demo/${name}`, { recursive: true })
-    cpSync('art/sign', `${unfinished}/assets/sign`, { recursive: true })
+    for (const name of ['sign', 'music']) cpSync(`art/${name}`, `${unfinished}/assets/${name}`, { recursive: true })
     cpSync('art/themes', `${unfinished}/themes`, { recursive: true })
     writeFileSync(join(unfinished, 'server.mjs'), server)
     try {

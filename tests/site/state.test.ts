@@ -1,16 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { expect, test } from 'vitest'
+import { anna, bence, shareSite, site, startSite, type Answer, type SignedIn } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-
-beforeAll(async () => {
-  site = await startSite({ members: ['Anna', 'Bence', 'Réka', 'constructor'] })
-  anna = await site.signIn('Anna')
-  bence = await site.signIn('Bence')
-})
-afterAll(() => site.stop())
+shareSite({ members: ['Anna', 'Bence', 'Réka', 'constructor'] })
 
 const tokens = ({ state_fingerprint, state_probe }: Answer) => ({ state_fingerprint, state_probe })
 const rowOf = (state: Answer, id: number): Answer => state.conversations.find((row: Answer) => row.id === id)
@@ -181,7 +172,7 @@ test('the demo community talks from the first start on', async () => {
   const state = await guest.api('state')
   expect(Object.values(state.friendships)).toHaveLength(12)
   const avatar = await guest.fetch(state.profiles.Anna.avatar)
-  expect(avatar.headers.get('content-type')).toBe('image/svg+xml')
+  expect(avatar.headers.get('content-type')).toBe('image/webp')
 
   // Somebody is there: whoever writes gets an answer.
   const socket = await guest.socket()

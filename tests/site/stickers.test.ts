@@ -1,18 +1,14 @@
 import { randomBytes } from 'node:crypto'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { anna, bence, shareSite, type Answer, type SignedIn } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
+shareSite()
+
 let cid: number
 
 beforeAll(async () => {
-  site = await startSite()
-  ;[anna, bence] = await Promise.all([site.signIn('Anna'), site.signIn('Bence')])
   cid = (await anna.api('create_private', { target: 'Bence' })).conversation_id
 })
-afterAll(() => site.stop())
 
 const png = (text: string) => `\x89PNG\r\n\x1a\n${text}`
 

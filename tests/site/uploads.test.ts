@@ -1,21 +1,16 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, until, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { anna, bence, reka, shareSite, site, until, type Answer } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-let reka: SignedIn
+shareSite()
+
 /** Of Anna and Bence. */
 let cid: number
 
 beforeAll(async () => {
-  site = await startSite()
-  ;[anna, bence, reka] = await Promise.all([site.signIn('Anna'), site.signIn('Bence'), site.signIn('Réka')])
   cid = (await anna.api('create_private', { target: 'Bence' })).conversation_id
 })
-afterAll(() => site.stop())
 
 const bytes = (text: string) => Buffer.from(text, 'latin1')
 

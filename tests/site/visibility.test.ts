@@ -1,18 +1,10 @@
 /** Hiding from members: what each side still gets to see, and what those who join later are allowed. */
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { expect, test } from 'vitest'
+import { anna, bence, shareSite, site, type Answer, type SignedIn } from './server.ts'
 
+/** Who joins later is there after a restart. */
 const members = ['Anna', 'Bence', 'Réka']
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-
-beforeAll(async () => {
-  site = await startSite({ members })
-  ;[anna, bence] = await Promise.all([site.signIn('Anna'), site.signIn('Bence')])
-})
-afterAll(() => site.stop())
-
+shareSite({ members })
 const settings = () => anna.api('member_visibility_get', {}, 'GET')
 
 /** What a member sees of another: in the directory, on the People page, and as present. */

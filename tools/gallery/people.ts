@@ -23,7 +23,7 @@ const file = (name: string): string =>
     .replace(/[^a-z]/gi, '')
     .toLowerCase()
 
-export const portrait = (name: string): string => `../art/portraits/${file(name)}.svg`
+export const portrait = (name: string): string => `../art/portraits/${file(name)}.webp`
 export const picture = (name: string): string => `../art/pictures/${name}.jpg`
 
 const fixedBox = ['width', 'height', 'min-width', 'min-height', 'max-width', 'max-height']

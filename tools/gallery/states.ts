@@ -130,7 +130,7 @@ function menuPage(): void {
   $('kvdQxMenuIdentityTop')!.style.display = 'flex'
   const face = $('kvdQxMenuIdentityAvatar')!
   face.className = 'has-img'
-  face.style.backgroundImage = 'url(../art/portraits/anna.svg)'
+  face.style.backgroundImage = 'url(../art/portraits/anna.webp)'
   $('kvdQxMenuIdentityName')!.textContent = 'Anna'
   page.log.firstElementChild!.append(panel)
 }

@@ -2,6 +2,7 @@
 import { createHash, randomBytes, randomInt } from 'node:crypto'
 import { copyFileSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { nowSeconds } from '../clock.ts'
 import { forEver } from '../conversation-access.ts'
 import { openGroup, openPrivate } from '../conversation-lifecycle.ts'
 import type { Database } from '../database.ts'
@@ -10,8 +11,11 @@ import { admitToNotices, openNoticeRoom } from '../notice-room.ts'
 import { hashPassword } from '../passwords.ts'
 import { openSiteAccount } from '../site-accounts.ts'
 import { storeMessage, type MessageDraft } from '../store-message.ts'
+import { noteReactions, noteView } from '../story-answers.ts'
 import type { Site } from '../subject.ts'
+import { storeStory } from '../subjects/stories.ts'
 import { readScript, type Line } from './script.ts'
+import { stories, type DemoStory } from './stories.ts'
 import { conversations, people, previews, type Conversation } from './talk.ts'
 
 export interface Community {
@@ -69,12 +73,13 @@ function fill(site: Site, passwordHash: string): void {
       markRead(site.db, id, ids.get(name)!, conversation.unread?.[name] ?? 0)
     }
   }
+  for (const story of stories) show(site, story, ids)
 }
 
 function makeMembers(site: Site, passwordHash: string): Map<string, number> {
   const ids = new Map<string, number>()
   for (const [name, { portrait, color }] of Object.entries(people)) {
-    const avatar = `${portrait}.svg`
+    const avatar = `${portrait}.webp`
     copyDemoFile(site, `portraits/${avatar}`, site.settings.avatarFolder, avatar)
     const id = createMember(site.db, { name, passwordHash, avatar })
     const hasOwnNotes = conversations.some(({ members }) => members.length === 1 && members[0] === name)
@@ -137,6 +142,24 @@ function speak(site: Site, conversationId: number, line: Line, ids: Map<string, 
     site.db.run('INSERT INTO reactions VALUES (?, ?, ?)', id, ids.get(name)!, reaction)
   }
   return id
+}
+
+function show(site: Site, story: DemoStory, ids: Map<string, number>): void {
+  const { file = '', fileMime: mime = '' } = keepPicture(site, story.picture)
+  const look = { x: 0.5, scale: 1, rotation: 0, font: 'classic', color: '#ffffff', style: 'plain', align: 'center' }
+  const id = storeStory(site.db, {
+    memberId: ids.get(story.owner)!,
+    kind: 'image',
+    file,
+    mime,
+    overlays: JSON.stringify((story.overlays ?? []).map((overlay) => ({ ...look, ...overlay }))),
+    audience: 'all',
+    createdAt: nowSeconds() - story.minutesAgo * 60,
+  })
+  for (const name of story.watched ?? []) noteView(site.db, ids.get(name)!, id)
+  for (const [name, codes] of Object.entries(story.reactions ?? {})) {
+    noteReactions(site.db, ids.get(name)!, id, codes)
+  }
 }
 
 function keepPicture(site: Site, picture: string): Partial<MessageDraft> {

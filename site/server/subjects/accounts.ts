@@ -134,13 +134,15 @@ export const accounts: Subject = {
     const hidden = hiddenBy(site.db, member.id)
     const hiddenIds = new Set(hidden.map(({ id }) => id))
     const seen = members.filter(({ id }) => !unseen.has(id))
+    const people = seen.filter(({ id }) => id !== member.id && !hiddenIds.has(id)).map(({ name }) => name)
     const friendships = friendshipsOf(site, member.id)
     return {
       ...ownSettings(member),
       display_names: byName(members, ({ display_name }) => display_name),
       name_aliases: {},
       admins: seen.map(({ name }) => name),
-      people_directory: seen.filter(({ id }) => id !== member.id && !hiddenIds.has(id)).map(({ name }) => name),
+      people_directory: people,
+      stories_people: people,
       my_hidden_members: hidden.map(({ name, updated_at }) => ({ name, updated_at })),
       profiles: byName(members, ({ avatar, name, display_name }) => ({
         avatar: avatar && avatarAddress + avatar,

@@ -3,7 +3,7 @@ import { channelToken } from '../channels.ts'
 import { contentChangeKey, lastMessageId, placeOf } from '../conversation-access.ts'
 import { flag, int, text } from '../fields.ts'
 import { messagePage } from '../message-pages.ts'
-import { messageRecords } from '../message-records.ts'
+import { messageRecords, reactionsOf, seenOf, type MessageRecord } from '../message-records.ts'
 import { firstUnreadId, markRead, unreadAmong, unreadCount } from '../read-marks.ts'
 import type { Answer, Request, Site, Subject } from '../subject.ts'
 import { giftFields } from './gifts.ts'
@@ -99,6 +99,7 @@ function loadMessages(site: Site, { caller, fields, openedAt }: Request): Answer
   const newlyRead = marksRead ? markRead(site, caller, place) : 0
 
   const messages = messageRecords(site, page.rows, { lean: lean === 1 })
+  if (lean && isOpening) addShownMarks(site, messages, place.type === 'common' ? undefined : caller.name)
   for (const message of messages) message.was_unread_for_me = wasUnread.has(message.id) ? 1 : 0
   const newest = lastMessageId(db, place)
   return {
@@ -119,5 +120,15 @@ function loadMessages(site: Site, { caller, fields, openedAt }: Request): Answer
     read_mark_allowed: place.read_receipts,
     realtime_channel: channelToken(site, caller.id, place.id),
     ...giftFields(db, caller, text(fields, 'gift_catalog_version')),
+  }
+}
+
+/** Faces and reactions stand under messages, and would move them if they came after the first rows. */
+function addShownMarks({ db }: Site, messages: MessageRecord[], sender?: string): void {
+  const idsOf = (some: MessageRecord[]) => some.map(({ id }) => id)
+  const seen = seenOf(db, idsOf(messages.filter((message) => !sender || message.sender === sender)))
+  const reactions = reactionsOf(db, idsOf(messages))
+  for (const message of messages) {
+    Object.assign(message, { seen: seen.get(message.id), reactions: reactions.get(message.id) })
   }
 }

@@ -10,11 +10,13 @@ import { placeIn, placeOf, requireWriting, type Place } from '../conversation-ac
 import type { Row } from '../database.ts'
 import { has, int, text } from '../fields.ts'
 import { fileTypeOf } from '../file-types.ts'
+import { keepStill } from '../member-files.ts'
 import { hasStill } from '../message-access.ts'
 import { awaitsPreview } from '../message-links.ts'
 import { messageRecords } from '../message-records.ts'
 import { messageBody, oneLine } from '../message-text.ts'
 import { storeMessage, type MessageDraft } from '../store-message.ts'
+import { answerStory } from '../story-answers.ts'
 import { Refusal } from '../refusal.ts'
 import type { Answer, Caller, Request, Site, Subject } from '../subject.ts'
 import { requireGift } from './gifts.ts'
@@ -36,6 +38,7 @@ function send(site: Site, { caller, fields, files }: Request): Answer {
     throw new Refusal('photo_account_changed')
   }
   const place = placeOf(site, caller, int(fields, 'conversation_id'))
+  answerStory(site.db, caller, place, clientNonce, fields)
   requireWriting(place)
 
   const body = messageBody(fields.body)
@@ -100,7 +103,6 @@ const sentAnswer = (site: Site, caller: Caller, message: Row): Answer => ({
 const answeredMessage = ({ db }: Site, place: Place, id: number): number => (id && hasStill(db, place, id) ? id : 0)
 
 const longestFileName = 200
-const largestStillBytes = 512 * 1024
 
 /** Moves an upload to where it stays. A crash before the message is stored leaves a file that nobody can ask for. */
 function keepFile({ settings }: Site, upload: Request['files'][number], audioDuration: number): Partial<MessageDraft> {
@@ -115,10 +117,4 @@ function keepFile({ settings }: Site, upload: Request['files'][number], audioDur
     fileSize: upload.size,
     audioDuration: type.mime.startsWith('audio/') ? audioDuration : 0,
   }
-}
-
-/** What a film looks like before it plays; without one, members see a sign in its place. */
-function keepStill({ settings }: Site, still: Request['files'][number], film: string): void {
-  if (still.size > largestStillBytes || fileTypeOf(still)?.mime !== 'image/jpeg') return
-  renameSync(still.path, join(settings.thumbFolder, `${film}.jpg`))
 }

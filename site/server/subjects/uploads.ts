@@ -54,8 +54,8 @@ function messageWithFile({ db }: Site, { caller }: Request, file: string): Row {
 /** Vector pictures may hold scripts: in a page of their own these would run with the member's rights. */
 const playsInPage = ({ file_mime: mime }: Row): boolean => /^(image|audio|video)\//.test(mime) && !mime.includes('svg')
 
-const asDownload = (message: Row, name: string): Record<string, string> => ({
-  'Content-Type': message.file_mime || 'application/octet-stream',
+export const asDownload = ({ file_mime: mime }: Row, name: string): Record<string, string> => ({
+  'Content-Type': mime || 'application/octet-stream',
   'Content-Disposition': `attachment; filename*=UTF-8''${encodeName(name)}`,
   'Content-Security-Policy': `default-src 'none'; sandbox`,
 })

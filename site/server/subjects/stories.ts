@@ -1,0 +1,273 @@
+/**
+ * Stories: pictures and films that a member shows to an audience of their choice for a day, and keeps in an archive
+ * afterwards. What others answer is an ordinary message (`story-answers.ts`).
+ */
+import { randomBytes } from 'node:crypto'
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { nowSeconds } from '../clock.ts'
+import type { Database, Row } from '../database.ts'
+import { flag, has, int, list, text, texts } from '../fields.ts'
+import { fileTypeOf, type FileType } from '../file-types.ts'
+import { discardUploads, keepStill } from '../member-files.ts'
+import { memberIdByName, memberNames, strangersTo } from '../members.ts'
+import { Refusal } from '../refusal.ts'
+import { lastExpiry, ownStory, storiesFor, storyFor } from '../story-access.ts'
+import { noteView, reactionsAfter, viewersOf } from '../story-answers.ts'
+import { type Action, type Answer, type Caller, type Request, type Site, StoredFile, type Subject } from '../subject.ts'
+import { asDownload } from './uploads.ts'
+
+export const stories: Subject = {
+  migrations: [
+    // kind: "image" or "video". overlays: the texts and emojis over the picture, as their maker's client wrote them.
+    // acknowledged: of how many views the owner knows, null while they have never looked. reaction_cursor: the last row
+    // of story_reactions; it stays when the member behind that row has gone.
+    `CREATE TABLE stories (
+      number INTEGER PRIMARY KEY AUTOINCREMENT,
+      id TEXT NOT NULL UNIQUE,
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      kind TEXT NOT NULL,
+      file TEXT NOT NULL,
+      file_mime TEXT NOT NULL,
+      overlays TEXT NOT NULL,
+      audience TEXT NOT NULL,
+      created_at INTEGER NOT NULL,
+      acknowledged INTEGER,
+      reaction_cursor INTEGER NOT NULL DEFAULT 0
+    )`,
+    `CREATE INDEX stories_by_time ON stories (created_at)`,
+    `CREATE INDEX stories_of_member ON stories (member_id)`,
+    // Whom the owner has chosen, or left out.
+    `CREATE TABLE story_members (
+      story_id TEXT NOT NULL REFERENCES stories (id) ON DELETE CASCADE,
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      PRIMARY KEY (story_id, member_id)
+    )`,
+    `CREATE TABLE story_views (
+      story_id TEXT NOT NULL REFERENCES stories (id) ON DELETE CASCADE,
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      PRIMARY KEY (story_id, member_id)
+    )`,
+    // One row a message; codes: one digit for each tap.
+    `CREATE TABLE story_reactions (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      story_id TEXT NOT NULL REFERENCES stories (id) ON DELETE CASCADE,
+      member_id INTEGER NOT NULL REFERENCES members ON DELETE CASCADE,
+      codes TEXT NOT NULL
+    )`,
+    `CREATE INDEX reactions_of_story ON story_reactions (story_id)`,
+  ],
+
+  actions: {
+    story_create: fromOurPage(create),
+    story_set_audience: fromOurPage((site, { caller, fields }) => {
+      const { id } = ownStory(site.db, caller.id, text(fields, 'id'))
+      site.db.write(() => setAudience(site.db, caller, id, fields))
+      return { story: recordOf(site.db, caller, ownStory(site.db, caller.id, id)) }
+    }),
+    story_delete: fromOurPage(remove),
+    story_mark_viewed: fromOurPage(markViewed),
+  },
+
+  reads: {
+    story_list: ({ db }, { caller }) => ({ stories: records(db, caller, storiesFor(db, caller.id)) }),
+    story_archive: ({ db }, { caller }) => ({
+      stories: records(
+        db,
+        caller,
+        db.all(
+          'SELECT * FROM stories WHERE member_id = ? AND created_at <= ? ORDER BY created_at DESC, number DESC',
+          caller.id,
+          lastExpiry(),
+        ),
+      ),
+    }),
+    story_viewers: ({ db }, { caller, fields }) => ({
+      viewers: viewersOf(db, ownStory(db, caller.id, text(fields, 'id'))),
+    }),
+    story_reactions({ db }, { caller, fields }) {
+      const story = ownStory(db, caller.id, text(fields, 'id'))
+      const cursor = story.reaction_cursor
+      // Whoever asks for the first time wants to hear only what comes, unless they say otherwise.
+      const after = has(fields, 'after') ? int(fields, 'after') : flag(fields, 'replay') ? 0 : cursor
+      return { cursor, reactions: reactionsAfter(db, story, after) }
+    },
+    story_media: (site, { caller, fields }) => media(site, storyFor(site.db, caller.id, text(fields, 'id')), fields),
+    story_archive_media: (site, { caller, fields }) =>
+      media(site, ownStory(site.db, caller.id, text(fields, 'id')), fields),
+  },
+
+  state: (site, _, caller) => ({
+    stories_supported: 1,
+    story_replies_supported: 1,
+    story_reactions_supported: 1,
+    story_reaction_batch_supported: 1,
+    story_editor_supported: 1,
+    stories_csrf: tokenOf(site, caller),
+  }),
+}
+
+const tokenOf = ({ keyedHash }: Site, { sessionId }: Caller): string => keyedHash('stories', sessionId)
+
+function fromOurPage(action: Action): Action {
+  return (site, request) => {
+    if (request.header('X-Chat-Story-CSRF') !== tokenOf(site, request.caller)) throw new Refusal('forbidden')
+    return action(site, request)
+  }
+}
+
+function create(site: Site, { caller, fields, files }: Request): Answer {
+  const { db, settings } = site
+  const upload = files.find(({ field }) => field === 'file')
+  if (!upload) throw new Refusal('bad_request')
+  // A photo with music arrives as a film: only the content tells.
+  const type = fileTypeOf({ path: upload.path, name: '', mime: '' })
+  const kind = type && kindOf(type)
+  if (!type || !kind) throw new Refusal('bad_type')
+  const overlays = overlaysIn(fields)
+  const file = `story_${randomBytes(16).toString('hex')}.${type.extension}`
+  const poster = files.find(({ field }) => field === 'poster')
+  const id = db.write(() => {
+    const storyId = storeStory(db, { memberId: caller.id, kind, file, mime: type.mime, overlays })
+    setAudience(db, caller, storyId, fields)
+    renameSync(upload.path, join(settings.uploadFolder, file))
+    if (poster && kind === 'video') keepStill(site, poster, file)
+    return storyId
+  })
+  return { story: recordOf(db, caller, ownStory(db, caller.id, id)) }
+}
+
+/** '' for what is no story, and for pictures that only some browsers show. */
+const kindOf = ({ mime }: FileType): 'image' | 'video' | '' =>
+  mime.startsWith('video/') ? 'video' : /^image\/(?!heic|tiff)/.test(mime) ? 'image' : ''
+
+const mostOverlays = 16
+const longestOverlays = 32_000
+
+/** They go to everybody's list as they came. */
+function overlaysIn(fields: Request['fields']): string {
+  const overlays = has(fields, 'overlays') ? list(fields, 'overlays') : []
+  const written = JSON.stringify(overlays)
+  if (overlays.length > mostOverlays || written.length > longestOverlays) throw new Refusal('bad_request')
+  return written
+}
+
+interface StoryDraft {
+  memberId: number
+  kind: 'image' | 'video'
+  /** Name in the upload folder. */
+  file: string
+  mime: string
+  /** JSON text. */
+  overlays?: string
+  audience?: string
+  /** Unix seconds; now, when absent. */
+  createdAt?: number
+}
+
+/** Answers the id. Only the owner sees it until it has an audience. */
+export function storeStory(db: Database, draft: StoryDraft): string {
+  const id = randomBytes(16).toString('hex')
+  db.run(
+    `INSERT INTO stories (id, member_id, kind, file, file_mime, overlays, audience, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+    id,
+    draft.memberId,
+    draft.kind,
+    draft.file,
+    draft.mime,
+    draft.overlays ?? '[]',
+    draft.audience ?? 'private',
+    draft.createdAt ?? nowSeconds(),
+  )
+  return id
+}
+
+const audiences = ['all', 'friends', 'only', 'except', 'private']
+/** Those that need a list of members. */
+const choosing = ['only', 'except']
+const mostMembers = 100_000
+
+function setAudience(db: Database, caller: Caller, storyId: string, fields: Request['fields']): void {
+  const asked = text(fields, 'audience')
+  const audience = audiences.includes(asked) ? asked : 'private'
+  const members = choosing.includes(audience) ? texts(fields, 'members', mostMembers) : []
+  // "All but nobody" would be everybody.
+  if (choosing.includes(audience) && !members.length) throw new Refusal('invalid_audience_members')
+  const strangers = strangersTo(db, caller.id)
+  db.run('UPDATE stories SET audience = ? WHERE id = ?', audience, storyId)
+  db.run('DELETE FROM story_members WHERE story_id = ?', storyId)
+  for (const name of members) {
+    const id = memberIdByName(db, name)
+    if (id <= 0 || id === caller.id || strangers.has(id)) throw new Refusal('invalid_audience_members')
+    db.run('INSERT OR IGNORE INTO story_members (story_id, member_id) VALUES (?, ?)', storyId, id)
+  }
+}
+
+/** A repeat finds nothing any more, which is what it asks for. */
+function remove(site: Site, { caller, fields }: Request): Answer {
+  const { db } = site
+  const id = text(fields, 'id')
+  db.write(() => {
+    const story = db.get('SELECT member_id, file FROM stories WHERE id = ?', id)
+    if (!story) return
+    if (story.member_id !== caller.id) throw new Refusal('forbidden')
+    db.run('DELETE FROM stories WHERE id = ?', id)
+    discardUploads(site, [story.file])
+  })
+  return {}
+}
+
+/** The owner tells how many views they know of, everybody else that they have watched it. */
+function markViewed({ db }: Site, { caller, fields }: Request): Answer {
+  const story = storyFor(db, caller.id, text(fields, 'id'))
+  if (story.member_id !== caller.id) {
+    noteView(db, caller.id, story.id)
+  } else if (has(fields, 'acknowledge_view_count')) {
+    db.run(
+      `UPDATE stories SET acknowledged = max(ifnull(acknowledged, 0),
+         min(?, (SELECT count(*) FROM story_views WHERE story_id = stories.id))) WHERE id = ?`,
+      int(fields, 'acknowledge_view_count'),
+      story.id,
+    )
+  }
+  return {}
+}
+
+function media({ settings }: Site, story: Row, fields: Request['fields']): StoredFile {
+  // Whoever may see it now may not do so later.
+  const asked = { 'Cache-Control': 'private, no-cache' }
+  if (flag(fields, 'poster') && story.kind === 'video') {
+    return new StoredFile(settings.thumbFolder, `${story.file}.jpg`, { 'Content-Type': 'image/jpeg', ...asked })
+  }
+  const shownName = `tortenet${story.file.slice(story.file.lastIndexOf('.'))}`
+  return new StoredFile(settings.uploadFolder, story.file, {
+    ...(flag(fields, 'download') ? asDownload(story, shownName) : { 'Content-Type': story.file_mime }),
+    ...asked,
+  })
+}
+
+const recordOf = (db: Database, caller: Caller, story: Row): Answer => records(db, caller, [story])[0]!
+
+/** Who else sees a story, and how many have, is for its owner alone. */
+function records(db: Database, caller: Caller, found: Row[]): Answer[] {
+  const names = memberNames(db)
+  return found.map((story) => ({
+    id: story.id,
+    owner: names.get(story.member_id) ?? '',
+    kind: story.kind,
+    created_at: story.created_at,
+    overlays: JSON.parse(story.overlays),
+    ...(story.member_id === caller.id ? ownSide(db, story, names) : { seen: story.seen === 1 }),
+  }))
+}
+
+const ownSide = (db: Database, { id, audience, acknowledged }: Row, names: Map<number, string>): Answer => ({
+  seen: acknowledged !== null,
+  view_count: db.get('SELECT count(*) AS count FROM story_views WHERE story_id = ?', id)?.count,
+  owner_ack_count: acknowledged ?? undefined,
+  audience,
+  members: db
+    .all('SELECT member_id FROM story_members WHERE story_id = ? ORDER BY rowid', id)
+    .map(({ member_id }) => names.get(member_id)),
+})

@@ -1,0 +1,34 @@
+/** What presses on the story rail and on the menu's entries about stories do; and how the home view follows stories. */
+import { doors } from '../core/later.ts'
+import { $, page } from '../core/page.ts'
+import { watchCovers } from '../stories/cover-picture.ts'
+import { rememberOwnStory } from '../stories/expected-story.ts'
+import { onStoriesChanged } from '../stories/story-lists.ts'
+import { kvdChatStoryVisible } from '../stories/visible-stories.ts'
+import { kvdQxPatchHomePresenceV722 } from './chat-list.ts'
+import { openPrivate } from './new-conversation.ts'
+
+export function installStoryPresses(): void {
+  page.log.addEventListener('click', press)
+  $('kvdChatStorySettingsMenu')?.addEventListener('click', () => doors.kvdChatStoryOpenSettings?.())
+  $('kvdChatStoryArchiveMenu')?.addEventListener('click', () => doors.kvdChatStoryOpenArchive?.())
+  watchCovers(page.log)
+  onStoriesChanged(rememberOwnStory)
+  onStoriesChanged(kvdQxPatchHomePresenceV722)
+}
+
+/** Who has no story is written to; what tells no name begins a story. */
+function press({ target }: MouseEvent): void {
+  const button = target instanceof Element ? target.closest<HTMLElement>('.kvdQxHomeStories button') : null
+  if (!button) return
+  const { story: id, kvdPresenceName: name } = button.dataset
+  if (id) openStory(id)
+  else if (name) void openPrivate(name)
+  else doors.kvdChatStoryPick?.()
+}
+
+/** The account may be another by now, or the story's day over. */
+function openStory(id: string): void {
+  const story = kvdChatStoryVisible().find((shown) => shown.id === id)
+  if (story) doors.kvdChatStoryOpen?.(story)
+}

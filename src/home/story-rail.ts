@@ -1,0 +1,185 @@
+/**
+ * The rail above the list: the member's own story or the way to one, members with stories, and who is here now. The
+ * People page has one with stories only. This draws it; story-presses.ts answers its buttons.
+ */
+import { avatarHtml } from '../core/avatars.ts'
+import { chat, me } from '../core/chat.ts'
+import { patchList, type ListItem } from '../core/list-patch.ts'
+import { displayName, prof, same, uniqNames } from '../core/names.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
+import { page, setHidden, setText } from '../core/page.ts'
+import { isOnlineName } from '../core/presence.ts'
+import { html, noMarkup, trimmed, type Markup } from '../core/text.ts'
+import { emptyCoverCard, kvdStoryCoverCard187, kvdStoryFirstOwn187, tellCoverShown } from '../stories/cover-card.ts'
+import { kvdStoryCoverImage187 } from '../stories/cover-picture.ts'
+import { expectsOwnStory } from '../stories/expected-story.ts'
+import { ringClass, storyAuthors } from '../stories/story-authors.ts'
+import { kvdChatStory, kvdChatStoryOnServer, type Story } from '../stories/story-model.ts'
+import { kvdChatStoryBlue, kvdChatStoryItemsFor, kvdChatStoryUploading } from '../stories/visible-stories.ts'
+
+const statusMs = 6000
+let hideTimer = 0
+
+/** The block that stands first in the list, to be filled. */
+export const kvdChatHomeActiveStrip = html`<div class="kvdQxHomeTop">
+  <div class="kvdQxHomeStories" role="group" aria-label="Történetek és aktív emberek"></div>
+  <div class="kvdChatStoryStatus kvdChatStoryInlineStatus" role="status" hidden></div>
+</div>`
+
+/** Answers whether anything changed. */
+export function kvdChatHomeSyncStrip(list: HTMLElement): boolean {
+  const top = list.querySelector('.kvdQxHomeTop')
+  if (!top) return false
+  showStatus(top.querySelector<HTMLElement>('.kvdChatStoryStatus')!)
+  return kvdChatHomeStoryStrip(top.querySelector<HTMLElement>('.kvdQxHomeStories')!)
+}
+
+/** It lies over the list for a moment, so that no row moves for it. */
+function showStatus(line: HTMLElement): void {
+  const { status } = kvdChatStory
+  if (line.textContent === status) return
+  setText(line, status)
+  setHidden(line, !status)
+  clearTimeout(hideTimer)
+  hideTimer = window.setTimeout(() => setHidden(line, true), statusMs)
+}
+
+/** Fills a rail; answers whether anything changed. */
+export function kvdChatHomeStoryStrip(rail: HTMLElement, peersOnly = false): boolean {
+  const authors = storyAuthors()
+  const here = peersOnly ? [] : kvdQxHomeTopAvailableAdmins(chat.state?.admins ?? [])
+  const names = uniqNames([...[...authors.values()].map(({ owner }) => owner), ...here])
+  const people = names.map((name) => personItem(name, authors.get(name.toLowerCase())))
+  if (peersOnly) return patchList(rail, [createItem(), ...people])
+
+  const stories = me() ? kvdChatStoryItemsFor(me()) : []
+  const cover = kvdStoryFirstOwn187(stories)
+  const hasCard = Boolean(cover) || kvdChatStoryUploading() || expectsOwnStory()
+  const changed = sized(rail, hasCard, () => patchList(rail, [...ownItems(stories, cover), ...people]))
+  if (!cover) return changed
+  // The ring is no part of the card's look: whoever comes back from the story finds the button that they pressed.
+  rail.firstElementChild!.classList.toggle('is-story-blue', stories.some(kvdChatStoryBlue))
+  if (changed) tellCoverShown(rail, cover)
+  return changed
+}
+
+/** Beside the card the others stand in two rows. Whoever reads further down sees nothing of that. */
+function sized(rail: HTMLElement, hasCard: boolean, paint: () => boolean): boolean {
+  if (rail.classList.contains('kvdStoryRail187') === hasCard) return paint()
+  const { scrollTop } = page.log
+  const height = scrollTop && rail.offsetHeight
+  rail.classList.toggle('kvdStoryRail187')
+  const changed = paint()
+  if (scrollTop) page.log.scrollTop = scrollTop + rail.offsetHeight - height
+  return changed
+}
+
+function ownItems(stories: readonly Story[], cover: Story | undefined): ListItem[] {
+  if (!me()) return []
+  if (kvdChatStoryUploading()) return [shortcutItem(stories.length > 0, true)]
+  if (!cover) return [expectsOwnStory() && !kvdQxIsDefinitelyOfflineV537() ? expectedItem : shortcutItem(false, false)]
+  return [
+    {
+      key: 'card',
+      signature: `${me()}|${cover.id}|${Boolean(cover.file)}|${prof(me())?.avatar ?? ''}`,
+      markup: () => kvdStoryCoverCard187(cover, avatarHtml(me(), '', '', true)),
+    },
+  ]
+}
+
+const expectedItem: ListItem = { key: 'expected', signature: '', markup: () => emptyCoverCard }
+
+/** The way to a story of one's own; while one is being saved it says so. */
+function shortcutItem(hasStory: boolean, uploading: boolean): ListItem {
+  const savingText = kvdChatStoryOnServer() ? 'Feltöltés…' : 'Mentés…'
+  const caption = uploading ? savingText : 'Történet létrehozása'
+  const busy = uploading && html` disabled aria-busy="true"`
+  return {
+    key: 'shortcut',
+    signature: `${me()}|${prof(me())?.avatar ?? ''}|${hasStory}|${caption}`,
+    markup: () =>
+      html`<div class="kvdChatStoryShortcut">
+        <div class="kvdChatStoryAvatarTarget">
+          <button
+            type="button"
+            class="kvdQxHomeStoryBtn is-me ${uploading && 'is-story-uploading'}"
+            aria-label="${hasStory ? 'Saját történet megnyitása' : 'Történet létrehozása'}"
+            ${busy}
+          >
+            <span class="kvdQxHomeStoryAvatar"
+              >${avatarHtml(me(), '', '', true)}${uploading && html`<span class="kvdChatStorySpinner"></span>`}</span
+            ></button
+          ><button
+            type="button"
+            class="kvdChatStoryAvatarPlus"
+            tabindex="-1"
+            aria-label="Új történet hozzáadása"
+            ${busy}
+          >
+            +
+          </button>
+        </div>
+        <button type="button" class="kvdQxHomeStoryName kvdChatStoryCaption" tabindex="-1" ${busy}>${caption}</button>
+      </div>`,
+  }
+}
+
+/** The same on the People page. */
+const createItem = (): ListItem => ({
+  key: 'create',
+  signature: `${me()}|${prof(me())?.avatar ?? ''}`,
+  markup: () =>
+    html`<button
+      type="button"
+      class="kvdQxHomeStoryBtn kvdChatPeopleProfile kvdChatStoryCreate"
+      aria-label="+ Történet"
+    >
+      <span class="kvdQxHomeStoryAvatar"
+        >${avatarHtml(me(), '', '', true)}<span class="kvdChatStoryPlus" aria-hidden="true">+</span></span
+      ><span class="kvdQxHomeStoryName">+ Történet</span>
+    </button>`,
+})
+
+function personItem(name: string, story: Story | undefined): ListItem {
+  const label = displayName(name) || 'Tag'
+  const online = isOnlineName(name)
+  const ring = ringClass(story)
+  return {
+    key: name.toLowerCase(),
+    signature: `${label}|${prof(name)?.avatar ?? ''}|${online}|${story?.id ?? ''}|${ring}`,
+    markup: () =>
+      html`<button
+        type="button"
+        class="kvdQxHomeStoryBtn ${story ? `kvdChatStoryAction ${ring}` : 'is-online is-available-only'}"
+        data-kvd-presence-name="${name}"
+        ${story && html` data-story="${story.id}" aria-label="${label} története"`}
+      >
+        <span class="kvdQxHomeStoryAvatar"
+          >${avatarHtml(name, online ? 'is-online-ring' : '', '', true)}${coverOf(story)}</span
+        ><span class="kvdQxHomeStoryName">${label}</span>
+      </button>`,
+  }
+}
+
+/** What is new lies over the face. */
+const coverOf = (story: Story | undefined): Markup =>
+  story && kvdChatStoryBlue(story) ? kvdStoryCoverImage187(story) : noMarkup
+
+/** Of these members, those who are here; whom the member put into the archive stays out of sight here too. */
+export function kvdQxHomeTopAvailableAdmins(names: readonly string[]): string[] {
+  const left = archivedPeople()
+  return names.map(trimmed).filter((name) => {
+    const key = name.toLowerCase()
+    if (!name || left.has(key) || same(name, me()) || !isOnlineName(name)) return false
+    left.add(key)
+    return true
+  })
+}
+
+function archivedPeople(): Set<string> {
+  const people = new Set<string>()
+  for (const { type, my_archived, members } of chat.state?.conversations ?? []) {
+    if (type === 'private' && my_archived) for (const name of members ?? []) people.add(trimmed(name).toLowerCase())
+  }
+  return people
+}

@@ -1,0 +1,169 @@
+/**
+ * Under another member's story: a field to answer in private, and the reactions, which rise over the story as they are
+ * tapped. Everything goes to the story's author as a message.
+ */
+import sendSign from '../../art/icons/send.svg'
+import { chat } from '../core/chat.ts'
+import { kvdChatFriendConnectionUnverified, kvdChatFriendStatus } from '../core/friend-gate.ts'
+import { icon } from '../core/icons.ts'
+import { setText } from '../core/page.ts'
+import { kvdQxLoadStateSoon } from '../core/state-refresh.ts'
+import { build, html, trimmed } from '../core/text.ts'
+import { kvdChatStoryFlyReaction, kvdChatStoryTrackFlight } from './reaction-flights.ts'
+import { reactionSending } from './reaction-sending.ts'
+import { fitAboveKeyboard } from './reply-keyboard.ts'
+import { followRow } from './reply-row.ts'
+import { answersTo, refusalText, storyNonce, type StoryAnswer } from './story-answers.ts'
+import { kvdChatStoryOwner, type Story } from './story-model.ts'
+import {
+  isStoryReaction,
+  kvdChatStoryReactionIcon,
+  kvdChatStoryReactions,
+  type StoryReaction,
+} from './story-reactions.ts'
+
+export interface StoryReplyBar {
+  form: HTMLFormElement
+  /** The member writes, or moves the line: the story waits. */
+  readonly paused: boolean
+  /** The member's own reactions are in the air: the story's end waits. */
+  readonly holdsEnd: boolean
+}
+
+/** `status` is the viewer's line for what the member is told. */
+export function kvdChatStoryReplyBar(
+  dialog: HTMLDialogElement,
+  record: Story,
+  owner: string,
+  status: HTMLElement,
+  syncPlayback: () => void,
+  onFlightsDone: () => void,
+): StoryReplyBar {
+  const session = chat.state?.stories_csrf
+  const form = build<HTMLFormElement>(formMarkup())
+  const field = form.querySelector('input')!
+  const button = form.querySelector<HTMLButtonElement>('.kvdChatStoryReplySend')!
+  const flights = new Set<Element>()
+  let flown = 0
+  let pending: StoryAnswer | undefined
+
+  const isSignedIn = (): boolean => kvdChatStoryOwner() === owner && chat.state?.stories_csrf === session
+  const send = answersTo(record, owner, isSignedIn)
+  const isCurrent = (): boolean => dialog.open && isSignedIn() && !dialog.classList.contains('kvdChatStoryOutroOpen')
+  const tell = (text: string): void => {
+    if (isCurrent()) setText(status, text)
+  }
+  const reactions = reactionSending({ story: record, owner, send, isSignedIn, tell })
+  const isMoved = followRow(form, field, syncPlayback)
+
+  /** Tells the member why not. */
+  function mayAnswer(): boolean {
+    const reason = refusal(record.owner)
+    if (reason) tell(reason)
+    return !reason
+  }
+
+  async function answer(): Promise<void> {
+    const body = trimmed(field.value)
+    if (!body || button.disabled || !isCurrent() || !mayAnswer()) return
+    // The same words again are another attempt at the same message.
+    if (pending?.body !== body) pending = { body, client_nonce: storyNonce(record) }
+    button.disabled = true
+    const result = await send(pending)
+    button.disabled = false
+    if (result.ok) finishAnswer(body)
+    else tell(refusalText(result, 'válasz'))
+  }
+
+  function finishAnswer(body: string): void {
+    pending = undefined
+    if (trimmed(field.value) === body) {
+      field.value = ''
+      field.blur()
+      button.hidden = true
+    }
+    tell('Válasz elküldve.')
+    if (isSignedIn()) kvdQxLoadStateSoon(0)
+  }
+
+  function react(key: StoryReaction, from: Element): void {
+    if (!isCurrent() || !mayAnswer()) return
+    if (!matchMedia('(prefers-reduced-motion: reduce)').matches) fly(key, from)
+    reactions.add(key)
+  }
+
+  function fly(key: StoryReaction, from: Element): void {
+    const flight = kvdChatStoryFlyReaction(dialog, key, from, flown++)
+    if (!flight) return
+    flights.add(flight)
+    kvdChatStoryTrackFlight(flight, () => {
+      if (flights.delete(flight) && !flights.size) onFlightsDone()
+    })
+  }
+
+  function leave(): void {
+    for (const flight of flights) flight.remove()
+    flights.clear()
+    reactions.flush()
+  }
+
+  const lock = () => (field.readOnly = refusal(record.owner) !== '')
+  lock()
+  for (const event of ['pointerdown', 'focus']) field.addEventListener(event, lock)
+  field.addEventListener('click', () => field.readOnly && mayAnswer())
+  for (const event of ['focus', 'blur']) field.addEventListener(event, syncPlayback)
+  field.addEventListener('input', () => (button.hidden = !trimmed(field.value)))
+  form.addEventListener('submit', (event) => {
+    event.preventDefault()
+    void answer()
+  })
+  form.addEventListener('click', ({ target }) => {
+    const pressed = (target as Element).closest<HTMLElement>('.kvdChatStoryReaction')
+    if (pressed && isStoryReaction(pressed.dataset.reaction)) react(pressed.dataset.reaction, pressed)
+  })
+  // A button that takes the focus closes the keyboard.
+  form.addEventListener('mousedown', (press) => {
+    if (field === document.activeElement && (press.target as Element).closest('button')) press.preventDefault()
+  })
+  form.addEventListener('keydown', (press) => /^Arrow(Left|Right)$/.test(press.key) && press.stopPropagation())
+  for (const event of ['close', 'kvd-story-outro']) dialog.addEventListener(event, leave)
+  fitAboveKeyboard(dialog, field)
+
+  return {
+    form,
+    get paused() {
+      return field === document.activeElement || isMoved()
+    },
+    get holdsEnd() {
+      return flights.size > 0
+    },
+  }
+}
+
+/** Why the member can't answer now; "" when nothing is in the way. */
+function refusal(author: string): string {
+  if (kvdChatFriendConnectionUnverified()) return 'A válaszküldéshez internetkapcsolat kell.'
+  const isFriend = kvdChatFriendStatus(author) === 'accepted'
+  return isFriend ? '' : 'A válaszhoz előbb vissza kell igazolni az ismerősjelölést.'
+}
+
+const formMarkup = () => html`
+  <form class="kvdChatStoryReply" autocomplete="off">
+    <div class="kvdChatStoryReplyField">
+      <input
+        type="text"
+        placeholder="Üzenet küldése…"
+        aria-label="Válasz a történetre"
+        enterkeyhint="send"
+        maxlength="1200"
+      />
+      <button type="submit" class="kvdChatStoryReplySend" aria-label="Válasz küldése" hidden>${icon(sendSign)}</button>
+    </div>
+    ${Object.entries(kvdChatStoryReactions).map(([key, [label]]) => reactionButton(key as StoryReaction, label))}
+  </form>
+`
+
+const reactionButton = (key: StoryReaction, label: string) =>
+  html`<button type="button" class="kvdChatStoryReaction" data-reaction="${key}" aria-label="${label}">
+    ${kvdChatStoryReactionIcon(key)}
+  </button>`

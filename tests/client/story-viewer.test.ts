@@ -1,0 +1,240 @@
+/** Stories over the whole screen: which one follows, what holds them, and what their owner can do. */
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import '../../src/styles.css'
+import '../../src/later.css'
+import { chat } from '../../src/core/chat.ts'
+import { kvdChatStoryRefresh, kvdChatStorySync } from '../../src/stories/story-lists.ts'
+import { kvdChatStory, type Story, type StoryArchive } from '../../src/stories/story-model.ts'
+import { installStoryViewer, kvdChatStoryOpen } from '../../src/stories/story-viewer.ts'
+import { connectRooms } from './rooms.ts'
+import { now, sampleState, site, startPage } from './fixtures.ts'
+
+const pixel = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+
+beforeAll(installStoryViewer)
+
+beforeEach(() => {
+  startPage()
+  connectRooms()
+  chat.state = sampleState({ stories_supported: 1, stories_csrf: 'secret' })
+  // The site of the tests has no pictures.
+  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(function (this: Element) {
+    this.setAttribute('src', pixel)
+  })
+  vi.spyOn(Element.prototype, 'setPointerCapture').mockReturnValue()
+  kvdChatStorySync()
+})
+
+afterEach(() => {
+  kvdChatStory.dialog?.close()
+  vi.restoreAllMocks()
+  kvdChatStory.items = []
+})
+
+/** Newest first, as the server lists them: each is a minute older than the one before. */
+function listStories(...stories: (Partial<Story> & { id: string })[]): Story[] {
+  kvdChatStory.items = stories.map((story, at) => serverStory({ created_at: now() - 60 * at, ...story }))
+  site.answer('story_list', () => ({ ok: true, stories: kvdChatStory.items }))
+  return kvdChatStory.items
+}
+
+const longId = (letter: string) => letter.repeat(32)
+const serverStory = ({ id, ...fields }: Partial<Story> & { id: string }): Story => ({
+  id: longId(id),
+  owner: 'Bence',
+  kind: 'image',
+  audience: 'all',
+  members: [],
+  ...fields,
+})
+
+const dialog = () => kvdChatStory.dialog!
+const shown = () => (kvdChatStory.dialog?.open ? kvdChatStory.dialog.story.id[0] : undefined)
+const button = (name: string) => dialog().querySelector<HTMLButtonElement>(`[aria-label="${name}"]`)!
+const time = () => dialog().querySelector('.is-current > i')!.getAnimations()[0]
+const status = () => dialog().querySelector('.kvdChatStoryViewerStatus')!.textContent
+const running = () => vi.waitFor(() => expect(time()?.playState).toBe('running'))
+
+test('a member’s stories follow one another from the oldest on, then comes the gallery', async () => {
+  const [, , , , older] = listStories(
+    { id: 'a', owner: 'Anna' },
+    { id: 'b' },
+    { id: 'c', owner: 'Réka' },
+    { id: 'd', owner: 'anna' },
+    { id: 'e' },
+  )
+  kvdChatStoryOpen(older)
+  const order: (string | undefined)[] = []
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{ArrowLeft}')
+  for (const _ of kvdChatStory.items) {
+    order.push(shown())
+    await userEvent.keyboard('{ArrowRight}')
+  }
+  expect(order.join('')).toBe('daebc')
+
+  dialog().close()
+  await vi.waitFor(() => expect(document.querySelector('.kvdChatStoryViewer')).toBeNull())
+  kvdChatStoryOpen(older)
+  await running()
+  time()!.finish()
+  await vi.waitFor(() => expect(shown()).toBe('b'))
+  expect(dialog().querySelectorAll('.kvdChatStoryProgress.is-over')).toHaveLength(1)
+  await running()
+  time()!.finish()
+  await vi.waitFor(() => expect(dialog().classList).toContain('kvdChatStoryOutroOpen'))
+  expect(site.asked('story_mark_viewed').map(({ body }) => (body.id as string)[0])).toContain('b')
+})
+
+test.each([
+  ['a tap at the right', 0.8, 11, 0, 349, 'c'],
+  ['a tap at the left', 0.2, 0, 0, 100, 'a'],
+  ['a tap in the middle', 0.5, 0, 0, 100, 'b'],
+  ['a press that moves', 0.8, 12, 0, 100, 'b'],
+  ['a long press', 0.8, 0, 0, 350, 'b'],
+  ['a slow swipe to the left', 0.5, -32, 31, 2000, 'c'],
+  ['a swipe to the right', 0.5, 40, 0, 100, 'a'],
+  ['a swipe downwards', 0.5, 40, 50, 100, 'b'],
+])('%s', async (_, place, dx, dy, ms, expected) => {
+  const [, middle] = listStories({ id: 'c' }, { id: 'b' }, { id: 'a' })
+  kvdChatStoryOpen(middle)
+  await running()
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000)
+  const media = dialog().querySelector('.kvdChatStoryMedia')!
+  const touch = (type: string, clientX: number, clientY: number) =>
+    media.dispatchEvent(new PointerEvent(type, { pointerId: 5, isPrimary: true, clientX, clientY, bubbles: true }))
+  const x = window.innerWidth * place
+  touch('pointerdown', x, 400)
+  expect(time()!.playState).toBe('paused')
+  clock.mockReturnValue(1000 + ms)
+  touch('pointerup', x + dx, 400 + dy)
+  clock.mockRestore()
+  expect(shown()).toBe(expected)
+  await running()
+})
+
+test('the end of a story waits for the reactions that are still flying', async () => {
+  chat.state!.story_replies_supported = 1
+  listStories({ id: 'c' }, { id: 'b' })
+  kvdChatStoryOpen(kvdChatStory.items[1])
+  await running()
+  button('Szív').click()
+  time()!.finish()
+  await vi.waitFor(() => expect(button('Lejátszás')).toBeTruthy())
+  expect(shown()).toBe('b')
+  for (const flight of dialog().querySelectorAll('.kvdStoryFlight187')) flight.getAnimations()[0]!.finish()
+  await vi.waitFor(() => expect(shown()).toBe('c'))
+})
+
+test.each([
+  ['another member’s that is shared no longer', 'Bence', 0, true],
+  ['one’s own that has left the list', 'Anna', 0, false],
+  ['one whose day is over', 'Anna', 86_400, true],
+])('on screen, %s', (_, owner, age, closes) => {
+  const [story] = listStories({ id: 'a', owner })
+  kvdChatStoryOpen(story)
+  kvdChatStory.items = []
+  story!.created_at! -= age
+  kvdChatStoryRefresh()
+  expect(shown()).toBe(closes ? undefined : 'a')
+})
+
+test('the sheet of an own story holds it, and Escape leaves one layer after the other', async () => {
+  const [own] = listStories({ id: 'a', owner: 'Anna', view_count: 3 })
+  kvdChatStoryOpen()
+  expect(dialog().story).toBe(own)
+  await running()
+  button('Történet műveletei').click()
+  expect([time()!.playState, dialog().querySelector('.kvdChatStoryViewerSheet')!.textContent]).toEqual([
+    'paused',
+    expect.stringMatching(/Nyilvános.*Fénykép törlése/s),
+  ])
+  await userEvent.keyboard('{Escape}')
+  await running()
+  button('Történet műveletei').click()
+  button('Szünet').click()
+  expect([time()!.playState, button('Lejátszás').checkVisibility()]).toEqual(['paused', false])
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(document.querySelector('.kvdChatStoryViewer')).toBeNull())
+})
+
+test('a film that may not start by itself waits for its button, and is seen when it has ended', async () => {
+  vi.spyOn(HTMLMediaElement.prototype, 'src', 'set').mockReturnValue()
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play').mockRejectedValue(new DOMException('', 'NotAllowedError'))
+  const [film] = listStories({ id: 'b', kind: 'video' })
+  kvdChatStoryOpen(film)
+  const video = dialog().querySelector('video')!
+  expect([video.muted, video.getAttribute('poster')]).toEqual([false, `?api=story_media&id=${longId('b')}&poster=1`])
+  video.dispatchEvent(new Event('loadedmetadata'))
+  // The refusal comes with a promise.
+  await new Promise((done) => setTimeout(done))
+  document.dispatchEvent(new Event('visibilitychange'))
+  expect(play).toHaveBeenCalledTimes(1)
+  button('Lejátszás').click()
+  expect(play).toHaveBeenCalledTimes(2)
+  expect(site.asked('story_mark_viewed')).toHaveLength(0)
+  video.dispatchEvent(new Event('ended'))
+  await vi.waitFor(() => expect(site.asked('story_mark_viewed')).toHaveLength(1))
+})
+
+test.each([
+  ['the next story', 'b', 'c'],
+  ['the one before the last', 'c', 'b'],
+  ['the chat after the only one', 'a', undefined],
+])('a deleted story leads to %s', async (_, deleted, next) => {
+  const all = next ? ['c', 'b'] : ['a']
+  listStories(...all.map((id) => ({ id, owner: 'Anna' })))
+  site.answer('story_delete', ({ body }) => {
+    kvdChatStory.items = kvdChatStory.items.filter(({ id }) => id !== body.id)
+    return { ok: true }
+  })
+  kvdChatStoryOpen(kvdChatStory.items.find(({ id }) => id === longId(deleted)))
+  button('Fénykép törlése').click()
+  const answer = () => document.querySelector<HTMLElement>('.kvdChatStoryConfirm [value="accept"]')!
+  await vi.waitFor(() => answer().click())
+  await vi.waitFor(() => expect(shown()).toBe(next))
+})
+
+test('a story that could not be deleted stays', async () => {
+  listStories({ id: 'a', owner: 'Anna' })
+  site.answer('story_delete', { ok: false })
+  kvdChatStoryOpen()
+  button('Fénykép törlése').click()
+  await vi.waitFor(() => document.querySelector<HTMLElement>('.kvdChatStoryConfirm [value="accept"]')!.click())
+  await vi.waitFor(() => expect(status()).toBe('A történet eltávolítása sikertelen.'))
+  expect(button('Fénykép törlése').disabled).toBe(false)
+})
+
+test('what is over opens from the archive only, and nothing follows by itself there', async () => {
+  const over = now() - 90_000
+  const items = [serverStory({ id: 'a', created_at: over }), serverStory({ id: 'b', created_at: over })]
+  for (const item of items) item.owner = 'Anna'
+  const list = document.body.appendChild(document.createElement('dialog'))
+  const archive: StoryArchive = { owner: 'anna', server: true, dialog: list, items }
+  kvdChatStoryOpen(items[0])
+  kvdChatStoryOpen(items[0], archive)
+  expect(shown()).toBeUndefined()
+  list.show()
+  kvdChatStoryOpen(items[0], archive)
+  await running()
+  time()!.finish()
+  await vi.waitFor(() => expect(button('Lejátszás')).toBeTruthy())
+  expect([shown(), status()]).toEqual(['a', 'Archivált történet'])
+  button('Következő történet').click()
+  expect([shown(), dialog().archived]).toEqual(['b', true])
+  expect(site.asked('story_mark_viewed')).toHaveLength(0)
+})
+
+test('a device story is published only while no other one is being sent', () => {
+  const file = new Blob(['kép'], { type: 'image/gif' })
+  const local = { ...serverStory({ id: 'a', owner: 'anna' }), createdAt: Date.now(), file, name: 'kep.gif' }
+  kvdChatStory.localItems = [local]
+  kvdChatStoryOpen(local)
+  kvdChatStory.saving = true
+  button('Közzététel').click()
+  expect(shown()).toBe('a')
+  kvdChatStory.saving = false
+  button('Közzététel').click()
+  expect([shown(), kvdChatStory.composer?.open]).toEqual([undefined, true])
+  kvdChatStory.composer?.close()
+})
