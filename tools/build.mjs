@@ -1,7 +1,7 @@
 // Bundles the client, the page's own modules, the service worker and the server into build/.
 import { createHash } from 'node:crypto'
-import { cpSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { cpSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import * as esbuild from 'esbuild'
 import { root } from './setup.mjs'
@@ -39,11 +39,6 @@ const storyCamera = [
 ]
 const storyCameraFolder = 'assets/modules/story-camera-v1'
 
-function filesOf(folder, ending) {
-  const names = readdirSync(join(root, folder)).filter((name) => name.endsWith(ending))
-  return names.map((name) => `${folder}/${name}`)
-}
-
 /** One entry a bundle. Scripts are classic ones: the client finds its own address by the script element. */
 const bundles = [
   {
@@ -78,10 +73,10 @@ const bundles = [
     splitting: true,
     chunkNames: 'shared-[hash]',
     loader: { '.svg': 'text' },
-    entryPoints: filesOf('src/story-camera', '.ts').filter((file) => storyCamera.includes(basename(file, '.ts'))),
+    entryPoints: storyCamera.map((name) => `src/story-camera/${name}.ts`),
     outdir: `build/${storyCameraFolder}`,
   },
-  { ...sheet, entryPoints: filesOf('src/story-camera', '.css'), outdir: `build/${storyCameraFolder}` },
+  { ...sheet, entryPoints: ['src/story-camera/*.css'], outdir: `build/${storyCameraFolder}` },
   {
     ...browser,
     format: 'esm',
@@ -167,12 +162,10 @@ const copies = {
   [`node_modules/@litertjs/core/${interpreter}.wasm`]: `${storyCameraFolder}/vision/${interpreter}.wasm`,
 }
 
-const present = () => bundles.filter(({ entryPoints: [first] }) => first && existsSync(join(root, first)))
-
 export async function build() {
   rmSync(out, { recursive: true, force: true })
   copyFiles()
-  await Promise.all(present().map((options) => esbuild.build(options)))
+  await Promise.all(bundles.map((options) => esbuild.build(options)))
   writeRelease()
 }
 
@@ -189,7 +182,7 @@ export async function watch(changed) {
         if (!errors.length) timer = setTimeout(() => (writeRelease(), changed()), 150)
       }),
   }
-  for (const options of present()) {
+  for (const options of bundles) {
     const plugins = [...(options.plugins ?? []), afterwards]
     ;(await esbuild.context({ ...options, plugins })).watch()
   }

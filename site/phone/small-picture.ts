@@ -2,6 +2,7 @@
  * A picture or a video of the phone as the page's galleries get it: a small JPEG in Base64, "" for what can't be read,
  * and a video's length.
  */
+import { drawCover, makeSurface } from '../../src/story-camera/drawing-surface.ts'
 
 const longest = 87_384
 
@@ -38,14 +39,11 @@ function load(video: HTMLVideoElement, address: string): Promise<boolean> {
 
 /** Fills a tile that is higher than wide. */
 function encode(picture: ImageBitmap, width: number): string {
-  const canvas = document.createElement('canvas')
-  canvas.width = width
-  canvas.height = Math.round((width * 4) / 3)
-  const scale = Math.max(canvas.width / picture.width, canvas.height / picture.height)
-  const [wide, high] = [picture.width * scale, picture.height * scale]
-  canvas.getContext('2d')!.drawImage(picture, (canvas.width - wide) / 2, (canvas.height - high) / 2, wide, high)
+  const height = Math.round((width * 4) / 3)
+  const surface = makeSurface(width, height)
+  drawCover(surface, picture, width, height, picture.width, picture.height)
   for (let quality = 0.8; quality > 0.1; quality -= 0.15) {
-    const jpeg = canvas.toDataURL('image/jpeg', quality).split(',')[1]!
+    const jpeg = surface.canvas.toDataURL('image/jpeg', quality).split(',')[1]!
     if (jpeg.length <= longest) return jpeg
   }
   return ''

@@ -29,11 +29,11 @@ interface Packed {
 }
 
 /** The first modules of the stories are asked for without their endings. */
-const endless = [
-  'modules/story-camera-v1/camera-story.js',
-  'modules/story-camera-v1/create-story.css',
-  'modules/sticker-model-4/worker.js',
-]
+const endings = new Map([
+  ['modules/story-camera-v1/camera-story', '.js'],
+  ['modules/story-camera-v1/create-story', '.css'],
+  ['modules/sticker-model-4/worker', '.js'],
+])
 
 /** Best for most; from there on the first reader of a large file would wait for seconds. */
 const packingQuality = (size: number) => (size < 2_000_000 ? 9 : 5)
@@ -75,7 +75,7 @@ export function installStaticFiles(app: FastifyInstance, settings: Settings): vo
   for (const folder of ['/assets/', '/chat/assets/']) {
     app.get(`${folder}*`, (request, reply) => {
       const { '*': name } = request.params as { '*': string }
-      return send(endless.find((path) => path.replace(/\.\w+$/, '') === name) ?? name, request, reply)
+      return send(name + (endings.get(name) ?? ''), request, reply)
     })
   }
   app.get('/story-music.php', (request, reply) => send('music/tracks.json', request, reply))

@@ -4,6 +4,7 @@
  */
 import { fresh } from '../core/api-request.ts'
 import { chat } from '../core/chat.ts'
+import { wait } from '../core/clock.ts'
 import { inHomeMode, qxPageVisible } from '../core/page.ts'
 import { kvdQxRtPoke } from '../core/realtime-channel.ts'
 import { composerShowsText } from './rich-input.ts'
@@ -67,6 +68,11 @@ function endTimers(): void {
 
 /** A plain request that may outlive the page; a failed one is tried once more as a picture. */
 async function send(conversationId: number, typing: boolean, changed: boolean): Promise<void> {
+  if (typing) {
+    // First the letter appears.
+    await wait(0)
+    if (!on || conversationId !== chat.current) return
+  }
   const now = Date.now()
   const stamp = `${now}_${Math.random().toString(36).slice(2)}`
   const address = `?api=typing&conversation_id=${conversationId}&typing=${typing ? 1 : 0}&_=${stamp}`

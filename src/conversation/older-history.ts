@@ -129,8 +129,14 @@ export async function kvdQxPrependHistoryRowsV837(
   const display = qxChatGroupMediaMessages([...missing.values()])
   let added = 0
   let first = before
-  while (display.length && mayPrepend(scope) && kvdQxOldestVisibleMessageId() === first) {
-    added += prepend(display.splice(-rowsPerFrame))
+  const joins = () => mayPrepend(scope) && kvdQxOldestVisibleMessageId() === first
+  while (display.length && joins()) {
+    const items = display.splice(-rowsPerFrame)
+    const older = document.createDocumentFragment()
+    const rows = addMessages(items, older)
+    await betweenFrames()
+    if (!joins()) break
+    added += prepend(older, rows, items)
     first = kvdQxOldestVisibleMessageId()
     if (display.length) await betweenFrames()
   }
@@ -139,13 +145,11 @@ export async function kvdQxPrependHistoryRowsV837(
   return added
 }
 
-/** Between two frames: the rows are then built and laid out before the one that only has to draw them. */
+/** Between two frames: rows are built before one, laid out before the next, which then only has to draw them. */
 const betweenFrames = (): Promise<void> => new Promise((go) => kvdQxAfterPaintOrTimeoutV685(() => setTimeout(go)))
 
 /** Answers how many messages these rows show. */
-function prepend(display: readonly DisplayItem[]): number {
-  const older = document.createDocumentFragment()
-  const rows = addMessages(display, older)
+function prepend(older: DocumentFragment, rows: readonly HTMLElement[], display: readonly DisplayItem[]): number {
   const messages = display.flatMap((item) => (isMediaGroup(item) ? item.items : [item]))
   for (const message of messages) {
     const id = String(message.id)

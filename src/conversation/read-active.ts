@@ -20,10 +20,13 @@ export function kvdQxIsConversationArchivedLocal(id = chat.current): boolean {
 }
 
 export function kvdQxCanMarkRead(id = chat.current): boolean {
-  if (!id || !isFocused() || kvdQxIsConversationArchivedLocal(id)) return false
+  if (!id || !isFocused() || isCovered() || kvdQxIsConversationArchivedLocal(id)) return false
   if (id === chat.current && kvdQxPrivateConnectionPending(chat.currentConv)) return false
   return readActive.kvdQxReadActiveCid === id && Date.now() <= readActive.kvdQxReadActiveUntil
 }
+
+/** By a story, or by another dialog of the browser. */
+const isCovered = (): boolean => document.querySelector('dialog:modal') !== null
 
 /** In the phone app's web view the document may lack the focus although the member looks at it. */
 const isFocused = (): boolean => qxPageVisible() && (kvdQxNativeAndroidRuntimeV800() || document.hasFocus())

@@ -14,6 +14,8 @@ export interface ListItem {
 
 interface Drawn {
   element?: HTMLElement
+  /** Those of its markup: others may have added some of their own. */
+  attributes?: string[]
   signature?: string
   markup: string
 }
@@ -61,14 +63,17 @@ function draw(items: readonly Drawn[]): void {
   holder.innerHTML = items.map((item) => item.markup).join('')
   const elements = [...holder.children] as HTMLElement[]
   items.forEach((item, index) => {
-    if (item.element) update(item.element, elements[index]!)
-    else item.element = elements[index]!
+    const next = elements[index]!
+    if (item.element) update(item.element, next, item.attributes!)
+    else item.element = next
+    item.attributes = next.getAttributeNames()
   })
 }
 
 /** Gives an element the look of a new one. It stays the same node, so focus and a finger that rests on it stay too. */
-function update(element: HTMLElement, next: HTMLElement): void {
+function update(element: HTMLElement, next: HTMLElement, attributes: string[]): void {
   keepAvatars(element, next)
+  for (const name of attributes) if (!next.hasAttribute(name)) element.removeAttribute(name)
   for (const { name, value } of next.attributes) {
     if (element.getAttribute(name) !== value) element.setAttribute(name, value)
   }

@@ -89,11 +89,13 @@ function ownItems(stories: readonly Story[], cover: Story | undefined): ListItem
 
 const expectedItem: ListItem = { key: 'expected', signature: '', markup: () => emptyCoverCard }
 
+const savingText = () => (kvdChatStoryOnServer() ? 'Feltöltés…' : 'Mentés…')
+const busyMark = html` disabled aria-busy="true"`
+
 /** The way to a story of one's own; while one is being saved it says so. */
 function shortcutItem(hasStory: boolean, uploading: boolean): ListItem {
-  const savingText = kvdChatStoryOnServer() ? 'Feltöltés…' : 'Mentés…'
-  const caption = uploading ? savingText : 'Történet létrehozása'
-  const busy = uploading && html` disabled aria-busy="true"`
+  const caption = uploading ? savingText() : 'Történet létrehozása'
+  const busy = uploading && busyMark
   return {
     key: 'shortcut',
     signature: `${me()}|${prof(me())?.avatar ?? ''}|${hasStory}|${caption}`,
@@ -125,18 +127,19 @@ function shortcutItem(hasStory: boolean, uploading: boolean): ListItem {
 }
 
 /** The same on the People page. */
-const createItem = (): ListItem => ({
+const createItem = (uploading = kvdChatStoryUploading()): ListItem => ({
   key: 'create',
-  signature: `${me()}|${prof(me())?.avatar ?? ''}`,
+  signature: `${me()}|${prof(me())?.avatar ?? ''}|${uploading}`,
   markup: () =>
     html`<button
       type="button"
       class="kvdQxHomeStoryBtn kvdChatPeopleProfile kvdChatStoryCreate"
       aria-label="+ Történet"
+      ${uploading && busyMark}
     >
       <span class="kvdQxHomeStoryAvatar"
         >${avatarHtml(me(), '', '', true)}<span class="kvdChatStoryPlus" aria-hidden="true">+</span></span
-      ><span class="kvdQxHomeStoryName">+ Történet</span>
+      ><span class="kvdQxHomeStoryName">${uploading ? savingText() : '+ Történet'}</span>
     </button>`,
 })
 

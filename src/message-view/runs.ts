@@ -23,6 +23,7 @@ export function kvdChatGroupIncomingMessages(rows: readonly MessageRow[]): void 
     'chat-run',
     (before, row) => isIncomingUnread(before) && isIncomingUnread(row) && ofOneSender(before, row),
   )
+  markRuns(rows, 'story-run', ofOneStory)
   for (const row of rows) markRepeatedStatus(row)
   tellFacesShown(rows)
 }
@@ -49,6 +50,13 @@ function ofOneSender(before: MessageRow, row: MessageRow): boolean {
   const sender = row.getAttribute('data-sender')
   return Boolean(sender) && same(before.getAttribute('data-sender'), sender)
 }
+
+/** Reactions of one member to one story: its picture stands over the first. */
+const ofOneStory = (before: MessageRow, row: MessageRow): boolean =>
+  reactedStory(row) !== undefined && reactedStory(before) === reactedStory(row) && ofOneSender(before, row)
+
+const reactedStory = ({ __kvdMsg: message }: MessageRow): string | undefined =>
+  message?.deleted_at ? undefined : message?.client_nonce?.match(/^story\.\w+\.\w+\.r/)?.[0]
 
 const isIncomingUnread = (row: MessageRow): boolean =>
   row.__kvdMsg?.was_unread_for_me === 1 &&

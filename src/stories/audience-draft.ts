@@ -1,7 +1,7 @@
 /** What a member is choosing in the story settings, until it is saved: who sees stories, and what is muted. */
 import { displayName, same } from '../core/names.ts'
-import { kvdChatStoryAudiencePeople, knownAudience, namesMembers } from './audience.ts'
-import type { StoryAudience } from './story-model.ts'
+import { kvdChatStoryAudiencePeople, namesMembers } from './audience.ts'
+import { knownAudience, type StoryAudience } from './story-model.ts'
 
 export interface AudienceChoice {
   audience: StoryAudience

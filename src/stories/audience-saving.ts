@@ -70,5 +70,7 @@ async function saveStory(open: AudienceDialog, choice: AudienceChoice): Promise<
 function setBusy(open: AudienceDialog, busy: boolean): void {
   for (const button of ['AudienceSave', 'SettingsBack'] as const) partOf(open, button).disabled = busy
   for (const page of open.dialog.querySelectorAll<HTMLElement>('.kvdChatStorySettingsPage')) page.inert = busy
+  // The browser lets a page refuse only the first of two quick Escapes.
+  open.dialog.setAttribute('closedby', busy ? 'none' : 'closerequest')
   if (busy) say(open, 'Mentés…')
 }

@@ -1,7 +1,7 @@
 /** Who may see a story: the choices, their names, and the people who can be chosen. */
 import { chat, me } from '../core/chat.ts'
 import { displayName, same, uniqNames } from '../core/names.ts'
-import type { StoryAudience } from './story-model.ts'
+import { knownAudience, type StoryAudience } from './story-model.ts'
 
 export const kvdChatStoryAudienceLabels: Readonly<Record<StoryAudience, string>> = {
   all: 'Nyilvános',
@@ -14,10 +14,6 @@ export const kvdChatStoryAudienceLabels: Readonly<Record<StoryAudience, string>>
 /** Those whose chosen members count. */
 export const namesMembers = (audience: StoryAudience): audience is 'only' | 'except' =>
   audience === 'only' || audience === 'except'
-
-/** What comes from outside may be something else: then nobody sees it. */
-export const knownAudience = (audience: unknown): StoryAudience =>
-  Object.hasOwn(kvdChatStoryAudienceLabels, String(audience)) ? (audience as StoryAudience) : 'private'
 
 /** "Kijelölt tagok · Bence, Réka" */
 export function kvdChatStoryAudienceText({ audience, members }: { audience: string; members?: string[] }): string {

@@ -1,7 +1,6 @@
 /** The plane for flights in the viewer: it lies exactly over the picture, wherever the dialog has room for that. */
 import { build, html } from '../core/text.ts'
-
-type Media = HTMLVideoElement | HTMLImageElement
+import { mediaSize, type StoryMedia } from './story-media.ts'
 
 interface Picture {
   width: number
@@ -16,7 +15,7 @@ interface Picture {
 const headerPx = 250
 
 /** Keeps the plane in its place until the dialog closes or the gallery after the last story takes it over. */
-export function kvdStoryPlaceFlightPlane187(dialog: HTMLDialogElement, media: Media, surface: Element): void {
+export function kvdStoryPlaceFlightPlane187(dialog: HTMLDialogElement, media: StoryMedia, surface: Element): void {
   const plane = build(html`<div class="kvdStoryFlightPlane187" aria-hidden="true"></div>`)
   surface.after(plane)
   const place = () => {
@@ -36,7 +35,7 @@ export function kvdStoryPlaceFlightPlane187(dialog: HTMLDialogElement, media: Me
   place()
 }
 
-function placeOver(dialog: HTMLDialogElement, media: Media, plane: HTMLElement): void {
+function placeOver(dialog: HTMLDialogElement, media: StoryMedia, plane: HTMLElement): void {
   const frame = dialog.getBoundingClientRect()
   const box = media.getBoundingClientRect()
   const picture = pictureIn(box, media)
@@ -59,11 +58,8 @@ function placeOver(dialog: HTMLDialogElement, media: Media, plane: HTMLElement):
     else dialog.style.removeProperty(name)
 }
 
-function pictureIn(box: DOMRect, media: Media): Picture {
-  const [width, height] =
-    media instanceof HTMLVideoElement
-      ? [media.videoWidth, media.videoHeight]
-      : [media.naturalWidth, media.naturalHeight]
+function pictureIn(box: DOMRect, media: StoryMedia): Picture {
+  const [width, height] = mediaSize(media)
   const isContained = width > 0 && height > 0 && getComputedStyle(media).objectFit === 'contain'
   const scale = isContained ? Math.min(box.width / width, box.height / height) : 0
   const shown = isContained ? { width: width * scale, height: height * scale } : box

@@ -1,4 +1,5 @@
 /** One layer of a story that is being edited, and the limits that an edit keeps. */
+import { clamp } from '../core/clamp.ts'
 import type { StoryOverlay } from './story-model.ts'
 
 export interface EditedLayer {
@@ -8,8 +9,6 @@ export interface EditedLayer {
 
 export const kvdStoryMinimumScale = { emoji: 0.15, text: 0.4 }
 export const largestScale = 4
-
-const clamp = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value))
 
 export const keptScale = (kind: StoryOverlay['kind'], scale: number): number =>
   clamp(scale, kvdStoryMinimumScale[kind], largestScale)

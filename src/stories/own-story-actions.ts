@@ -1,13 +1,19 @@
 /** What members can do with a story of their own from its viewer: delete it, save it, and say who may see it. */
-import { bridges } from '../core/android-app.ts'
 import { guardAsync } from '../core/guard.ts'
 import { api } from '../core/transport.ts'
 import { kvdChatStoryChooseAudience } from './audience-dialog.ts'
 import { kvdChatStoryCompose } from './story-composer.ts'
 import { kvdChatStoryConfirm } from './story-confirm.ts'
-import { kvdChatStoryDownload } from './story-download.ts'
+import { galleryApp, kvdChatStoryDownload } from './story-download.ts'
 import { kvdChatStoryLoadList, kvdChatStoryLoadLocal, kvdChatStoryRefresh } from './story-lists.ts'
-import { isDeviceStory, kvdChatStory, kvdChatStoryOwner, type StoryArchive, type StoryViewer } from './story-model.ts'
+import {
+  isDeviceStory,
+  kvdChatStory,
+  kvdChatStoryOwner,
+  type Story,
+  type StoryArchive,
+  type StoryViewer,
+} from './story-model.ts'
 import { canPublish } from './viewer-markup.ts'
 
 interface OwnStory {
@@ -50,7 +56,7 @@ export function answerOwnActions({ dialog, owner, archive, address, tell, closeS
       const isSaved = await guardAsync(() => kvdChatStoryDownload(story, address, isLocal, dialog), false)
       if (!isSignedIn()) return
       if (!isSaved) tell('A történetet nem sikerült letölteni.')
-      else tell(isLocal && appTakesFiles() ? 'A történet a galériába került.' : 'A letöltés elindult.')
+      else tell(isLocal && galleryApp() ? 'A történet a galériába került.' : 'A letöltés elindult.')
       button.disabled = false
       closeSheet()
     },
@@ -70,11 +76,13 @@ export function answerOwnActions({ dialog, owner, archive, address, tell, closeS
     return true
   }
 
-  async function forget(): Promise<void> {
+  function forget(): void {
+    const others = (stories: Story[]) => stories.filter(({ id }) => id !== story.id)
     kvdChatStory.status = ''
-    if (!isDeviceStory(story)) await guardAsync(() => kvdChatStoryLoadList(owner))
-    if (!isSignedIn()) return
-    if (archive) archive.items = archive.items.filter(({ id }) => id !== story.id)
+    kvdChatStory.items = others(kvdChatStory.items)
+    if (archive) archive.items = others(archive.items)
+    // A list that was asked for before may still have it.
+    if (!isDeviceStory(story)) void kvdChatStoryLoadList(owner)
     kvdChatStoryRefresh()
     leave()
   }
@@ -84,5 +92,3 @@ export function answerOwnActions({ dialog, owner, archive, address, tell, closeS
     button?.addEventListener('click', () => isSignedIn() && void step(button))
   }
 }
-
-const appTakesFiles = (): boolean => typeof bridges(['PelorixNative'])[0]?.beginStoryFileExport === 'function'

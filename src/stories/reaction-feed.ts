@@ -6,6 +6,7 @@ import { chat } from '../core/chat.ts'
 import { qxPageVisible } from '../core/page.ts'
 import { api } from '../core/transport.ts'
 import { kvdStoryFlightQueue187, kvdStoryRuns187, type ReactionRun } from './flight-queue.ts'
+import type { StoryMedia } from './story-media.ts'
 import type { Story } from './story-model.ts'
 import type { StoryReaction } from './story-reactions.ts'
 import { isOpenStory, type StoryViewers } from './viewers-panel.ts'
@@ -92,7 +93,7 @@ export function kvdChatStoryListenForReactions(
   dialog: HTMLDialogElement,
   record: Story,
   owner: string,
-  media: HTMLVideoElement | HTMLImageElement,
+  media: StoryMedia,
   viewers: Pick<StoryViewers, 'fly' | 'refresh' | 'setReplay' | 'expanded'>,
   onOpeningDone: () => void,
   isPaused: () => boolean = () => false,
@@ -186,5 +187,5 @@ export function kvdChatStoryListenForReactions(
   }
 }
 
-const isReady = (media: HTMLVideoElement | HTMLImageElement): boolean =>
+const isReady = (media: StoryMedia): boolean =>
   media instanceof HTMLVideoElement ? media.readyState >= 2 : media.complete && media.naturalWidth > 0

@@ -11,9 +11,10 @@ import { kvdQxLoadStateSoon } from '../core/state-refresh.ts'
 import { build, html, trimmed } from '../core/text.ts'
 import { kvdChatStoryFlyReaction, kvdChatStoryTrackFlight } from './reaction-flights.ts'
 import { reactionSending } from './reaction-sending.ts'
+import { draftFor, rescueDraft } from './reply-draft.ts'
 import { fitAboveKeyboard } from './reply-keyboard.ts'
 import { followRow } from './reply-row.ts'
-import { answersTo, refusalText, storyNonce, type StoryAnswer } from './story-answers.ts'
+import { answersTo, refusalText, storyNonce } from './story-answers.ts'
 import { kvdChatStoryOwner, type Story } from './story-model.ts'
 import {
   isStoryReaction,
@@ -44,8 +45,8 @@ export function kvdChatStoryReplyBar(
   const field = form.querySelector('input')!
   const button = form.querySelector<HTMLButtonElement>('.kvdChatStoryReplySend')!
   const flights = new Set<Element>()
+  const draft = draftFor(owner, record)
   let flown = 0
-  let pending: StoryAnswer | undefined
 
   const isSignedIn = (): boolean => kvdChatStoryOwner() === owner && chat.state?.stories_csrf === session
   const send = answersTo(record, owner, isSignedIn)
@@ -55,6 +56,11 @@ export function kvdChatStoryReplyBar(
   }
   const reactions = reactionSending({ story: record, owner, send, isSignedIn, tell })
   const isMoved = followRow(form, field, syncPlayback)
+
+  function show(text: string): void {
+    draft.text = field.value = text
+    button.hidden = !trimmed(text)
+  }
 
   /** Tells the member why not. */
   function mayAnswer(): boolean {
@@ -67,20 +73,19 @@ export function kvdChatStoryReplyBar(
     const body = trimmed(field.value)
     if (!body || button.disabled || !isCurrent() || !mayAnswer()) return
     // The same words again are another attempt at the same message.
-    if (pending?.body !== body) pending = { body, client_nonce: storyNonce(record) }
+    if (draft.answer?.body !== body) draft.answer = { body, client_nonce: storyNonce(record) }
     button.disabled = true
-    const result = await send(pending)
+    const result = await send(draft.answer)
     button.disabled = false
     if (result.ok) finishAnswer(body)
     else tell(refusalText(result, 'válasz'))
   }
 
   function finishAnswer(body: string): void {
-    pending = undefined
-    if (trimmed(field.value) === body) {
-      field.value = ''
+    draft.answer = undefined
+    if (trimmed(draft.text) === body) {
+      show('')
       field.blur()
-      button.hidden = true
     }
     tell('Válasz elküldve.')
     if (isSignedIn()) kvdQxLoadStateSoon(0)
@@ -107,12 +112,13 @@ export function kvdChatStoryReplyBar(
     reactions.flush()
   }
 
+  show(draft.text)
   const lock = () => (field.readOnly = refusal(record.owner) !== '')
   lock()
   for (const event of ['pointerdown', 'focus']) field.addEventListener(event, lock)
   field.addEventListener('click', () => field.readOnly && mayAnswer())
   for (const event of ['focus', 'blur']) field.addEventListener(event, syncPlayback)
-  field.addEventListener('input', () => (button.hidden = !trimmed(field.value)))
+  field.addEventListener('input', () => show(field.value))
   form.addEventListener('submit', (event) => {
     event.preventDefault()
     void answer()
@@ -127,6 +133,8 @@ export function kvdChatStoryReplyBar(
   })
   form.addEventListener('keydown', (press) => /^Arrow(Left|Right)$/.test(press.key) && press.stopPropagation())
   for (const event of ['close', 'kvd-story-outro']) dialog.addEventListener(event, leave)
+  // What is on its way is no draft.
+  dialog.addEventListener('close', () => isSignedIn() && !button.disabled && rescueDraft(draft, record))
   fitAboveKeyboard(dialog, field)
 
   return {

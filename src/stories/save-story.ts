@@ -56,7 +56,7 @@ function say(owner: string, text: string): void {
 }
 
 /** Good news is no news for long; what went wrong stays until the next attempt. */
-function sayInPassing(owner: string, text: string): void {
+export function sayInPassing(owner: string, text: string): void {
   say(owner, text)
   setTimeout(() => {
     if (kvdChatStory.status !== text) return

@@ -11,6 +11,7 @@ import { icon } from '../core/icons.ts'
 import { doors } from '../core/later.ts'
 import { same } from '../core/names.ts'
 import { page, setText } from '../core/page.ts'
+import { ignoreSecondTap } from '../core/second-tap.ts'
 import { build, html } from '../core/text.ts'
 import { kvdChatStoryChooseAudience } from './audience-dialog.ts'
 import { kvdChatStoryAudiencePeople, kvdChatStoryAudienceText, namesMembers } from './audience.ts'
@@ -68,8 +69,9 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
     })
   }
 
-  async function share(): Promise<void> {
+  async function share(press: MouseEvent): Promise<void> {
     if (publish.disabled || !isCurrent()) return
+    ignoreSecondTap(press)
     publish.disabled = true
     if (editor) story.overlays = editor.overlays()
     showChatsPage()
@@ -114,7 +116,7 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
     doors.kvdChatStoryPick?.()
   })
   audience.addEventListener('click', chooseAudience)
-  publish.addEventListener('click', () => void share())
+  publish.addEventListener('click', (press) => void share(press))
   dialog.addEventListener('cancel', (event) => event.target === dialog && editor?.cancel() && event.preventDefault())
   dialog.addEventListener('close', (event) => event.target === dialog && leave())
 
@@ -123,6 +125,8 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
   page.panel.append(dialog)
   kvdChatStory.composer = dialog
   dialog.showModal()
+  // After a failure it opens while the member may be typing elsewhere: no key shall press a button.
+  dialog.focus()
 }
 
 type Buttons = [
@@ -140,7 +144,7 @@ const failureText = (onServer: boolean): string =>
 function buildDialog(onServer: boolean): HTMLDialogElement {
   const share = onServer ? 'Azonnali megosztás' : 'Mentés a történethez'
   return build<HTMLDialogElement>(
-    html`<dialog class="kvdChatStoryDialog kvdChatStoryComposer" aria-label="Új történet">
+    html`<dialog class="kvdChatStoryDialog kvdChatStoryComposer" aria-label="Új történet" tabindex="-1">
       <header class="storyTop">
         <button type="button" aria-label="Vissza">${icon(backArrow)}</button>
         <h2>Új történet</h2>

@@ -1,5 +1,5 @@
 /** The stills that stand for stories in the archive. */
-import { isDeviceStory, kvdChatStory, kvdChatStoryMediaPath, type Story } from './story-model.ts'
+import { isDeviceStory, kvdChatStoryMediaPath, type Story } from './story-model.ts'
 
 /** Where the sheet lets it cover its avatar or tile. */
 const mark = 'kvdChatStoryThumbnail'
@@ -9,7 +9,7 @@ const previewMoment = '#t=0.15'
 /** A still of the story, or a silent video that shows one. Addresses of device stories are made once, in the given map. */
 export function kvdChatStoryThumbnail(
   story: Story,
-  urls: Map<string, string> = kvdChatStory.thumbnailUrls,
+  urls: Map<string, string>,
   archived = false,
 ): HTMLImageElement | HTMLVideoElement {
   if (isDeviceStory(story)) {

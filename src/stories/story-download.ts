@@ -8,6 +8,10 @@ import { isDeviceStory, kvdChatStoryOwner, type DeviceStory, type Story } from '
 /** Divides by three: every piece but the last then encodes without padding. */
 const pieceBytes = 24_576
 
+/** The app, when it takes files into the phone's gallery. */
+export const galleryApp = (): Bridge | undefined =>
+  bridges(['PelorixNative']).find((app) => typeof app.beginStoryFileExport === 'function')
+
 /**
  * `address` is where the viewer shows it from, `local` tells that this is the device's own file. Answers whether the
  * download began, or the gallery has the file. Closing the viewer ends it.
@@ -18,8 +22,8 @@ export async function kvdChatStoryDownload(
   local: boolean,
   dialog: HTMLDialogElement,
 ): Promise<boolean> {
-  const [app] = bridges(['PelorixNative'])
-  if (local && isDeviceStory(story) && typeof app?.beginStoryFileExport === 'function') {
+  const app = galleryApp()
+  if (app && local && isDeviceStory(story)) {
     const isWanted = () => dialog.open && same(story.owner, kvdChatStoryOwner())
     return guardAsync(() => exportFile(app, story, isWanted), false)
   }

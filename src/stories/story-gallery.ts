@@ -75,7 +75,8 @@ export function kvdChatStoryOpenMediaGallery(dialog: HTMLDialogElement, owner: s
   close.focus({ preventScroll: true })
   close.addEventListener('click', () => dialog.close())
   choose.addEventListener('click', () => chooser.open(prepareGallery))
-  surface.querySelector('.kvdChatStoryCreateCamera')?.addEventListener('click', () => void kvdChatStoryOpenCamera())
+  const camera = surface.querySelector('.kvdChatStoryCreateCamera')
+  camera?.addEventListener('click', () => void openCamera(camera))
   grid.addEventListener('scroll', phone.loadNextPage, { passive: true })
   const sync = creating
     ? undefined
@@ -94,4 +95,11 @@ export function kvdChatStoryOpenMediaGallery(dialog: HTMLDialogElement, owner: s
     phone.clear()
     for (const address of addresses) URL.revokeObjectURL(address)
   }
+}
+
+async function openCamera(button: Element): Promise<void> {
+  if (button.ariaBusy) return
+  button.ariaBusy = 'true'
+  await kvdChatStoryOpenCamera()
+  button.ariaBusy = null
 }

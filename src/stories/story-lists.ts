@@ -7,6 +7,7 @@ import { followers } from '../core/followers.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { same } from '../core/names.ts'
 import { page, qxPageVisible } from '../core/page.ts'
+import { isAlike } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { turns } from '../core/turns.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
@@ -27,13 +28,10 @@ import { isOwnStory, kvdChatStoryVisible } from './visible-stories.ts'
 const pollMs = 15_000
 
 const changed = followers()
-const accountChanged = followers()
 const expired = followers()
 
 /** Follows every change that members can see: repaint, or close what shows a story that is gone. */
 export const onStoriesChanged = changed.add
-/** Follows a change of account or of mode. What `kvdChatStory` held of the one before is closed and gone by then. */
-export const onStoryAccountChanged = accountChanged.add
 /** Follows the moment at which a story's day is over. */
 export const onStoryExpired = expired.add
 
@@ -44,6 +42,8 @@ let expiryTimer = 0
 
 export function installStories(): void {
   document.addEventListener('visibilitychange', kvdChatStorySync)
+  // Without the network others' stories went away: the state that is loaded now brings them back.
+  addEventListener('online', () => (kvdChatStory.refreshedAt = 0))
   addEventListener('storage', ({ key }) => key === kvdChatStoryPreferenceKey() && takeOtherTabsPreferences())
 }
 
@@ -65,7 +65,8 @@ export function kvdChatStorySync(): void {
   if (!owner || !server || !qxPageVisible() || !storiesShow()) return
   // The device's copy of the state doesn't say what can be done with others' stories.
   if (chat.state?._offline_cached) return
-  const remaining = pollMs - (Date.now() - kvdChatStory.refreshedAt)
+  // The clock may have been set back since.
+  const remaining = pollMs - Math.abs(Date.now() - kvdChatStory.refreshedAt)
   if (remaining <= 0 && !kvdChatStory.saving) void kvdChatStoryLoadList(owner)
   pollTimer = window.setTimeout(kvdChatStorySync, remaining > 0 ? remaining : pollMs)
 }
@@ -91,10 +92,8 @@ function storiesShow(): boolean {
 
 function changeAccount(owner: string, server: boolean): void {
   clearTimeout(expiryTimer)
-  const { dialog, editor, composer, archive, camera, creator, thumbnailUrls } = kvdChatStory
+  const { dialog, editor, composer, archive, camera, creator } = kvdChatStory
   for (const open of [dialog, editor, composer, archive?.dialog, camera, creator]) guard(() => open?.close())
-  for (const address of thumbnailUrls.values()) URL.revokeObjectURL(address)
-  thumbnailUrls.clear()
   serverAnswers.end()
   deviceAnswers.end()
   Object.assign(kvdChatStory, {
@@ -109,7 +108,6 @@ function changeAccount(owner: string, server: boolean): void {
     preferences: null,
     outroPhotos: null,
   } satisfies Partial<typeof kvdChatStory>)
-  accountChanged.tell()
   if (owner) void loadFirst(owner, server)
 }
 
@@ -136,9 +134,8 @@ export async function kvdChatStoryLoadLocal(
   const isNewest = deviceAnswers.begin()
   const stories = await kvdChatStoryTransaction(operation, owner, record)
   if (!isNewest() || owner !== kvdChatStoryOwner()) return
-  kvdChatStory.localItems = stories
-  kvdChatStory.loaded ||= !kvdChatStory.server
-  kvdChatStoryRefresh()
+  const { items, loaded, server } = kvdChatStory
+  take({ items, localItems: stories, loaded: loaded || !server })
 }
 
 /** Without an answer only the member's own stories stay: whether the others may still be seen, the server knows. */
@@ -149,9 +146,19 @@ export async function kvdChatStoryLoadList(owner: string): Promise<void> {
   if (!isNewest() || !isCurrent(owner, true)) return
   // A page that goes out of sight gives its requests up, which says nothing about the stories.
   if (!ok && !qxPageVisible()) return void (kvdChatStory.refreshedAt = 0)
-  kvdChatStory.items =
-    ok && Array.isArray(stories) ? stories.filter(kvdChatStoryServerItem) : kvdChatStory.items.filter(isOwnStory)
-  kvdChatStory.loaded ||= ok
+  const { items, localItems, loaded } = kvdChatStory
+  take({
+    items: ok && Array.isArray(stories) ? stories.filter(kvdChatStoryServerItem) : items.filter(isOwnStory),
+    localItems,
+    loaded: loaded || ok,
+  })
+}
+
+/** Takes lists that were loaded. Mostly they are the known ones, and nobody needs to look again. */
+function take(lists: Pick<typeof kvdChatStory, 'items' | 'localItems' | 'loaded'>): void {
+  const { items, localItems, loaded } = kvdChatStory
+  if (isAlike(lists, { items, localItems, loaded })) return
+  Object.assign(kvdChatStory, lists)
   kvdChatStoryRefresh()
 }
 

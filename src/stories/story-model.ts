@@ -10,8 +10,12 @@ export { kvdChatStoryMediaPath } from '../core/story-address.ts'
 export const kvdChatStoryLifetime = 86_400_000
 
 /** Who may see a story; `members` names them for "only" and "except". */
-export const storyAudiences = ['all', 'friends', 'only', 'except', 'private'] as const
+const storyAudiences = ['all', 'friends', 'only', 'except', 'private'] as const
 export type StoryAudience = (typeof storyAudiences)[number]
+
+/** What comes from outside may be something else: then nobody sees it. */
+export const knownAudience = (audience: unknown): StoryAudience =>
+  storyAudiences.find((known) => known === audience) ?? 'private'
 
 /** A text or an emoji over the picture. What story-overlays.ts has checked is complete. */
 export interface StoryOverlay {
@@ -130,8 +134,6 @@ export const kvdChatStory = {
   /** When the server was last asked for its list, or took a story. */
   refreshedAt: 0,
   preferences: null as StoryPreferences | null,
-  /** Addresses of the stills of device stories, by story. */
-  thumbnailUrls: new Map<string, string>(),
   outroPhotos: null as { owner: string; items: (PickedStoryMedia | DeviceStory)[] } | null,
 }
 

@@ -2,7 +2,7 @@
 import { recall, remember } from '../core/device-store.ts'
 import { uniqNames } from '../core/names.ts'
 import { isRecord, parseJson } from '../core/text.ts'
-import { isStoryId, kvdChatStory, kvdChatStoryOwner, storyAudiences, type StoryPreferences } from './story-model.ts'
+import { isStoryId, knownAudience, kvdChatStory, kvdChatStoryOwner, type StoryPreferences } from './story-model.ts'
 
 /** How many stories are remembered as seen; the oldest fall out first. */
 const mostSeen = 128
@@ -26,7 +26,7 @@ export function kvdChatStoryStorePreferences(preferences: StoryPreferences): boo
 function readPreferences(stored: unknown): StoryPreferences {
   const { audience, members, muted, notificationDot, seen, ownerSeen } = isRecord(stored) ? stored : {}
   return {
-    audience: storyAudiences.find((known) => known === audience) ?? 'private',
+    audience: knownAudience(audience),
     members: uniqNames(textsIn(members)),
     muted: uniqNames(textsIn(muted)),
     notificationDot: notificationDot !== false,

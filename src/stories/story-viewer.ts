@@ -1,7 +1,9 @@
 /** Which story may be shown, and for how long. The viewer itself is made in viewer-dialog.ts. */
 import { guard } from '../core/guard.ts'
+import { onNewIntent } from '../core/intent.ts'
 import { doors } from '../core/later.ts'
 import { same } from '../core/names.ts'
+import { sayInPassing } from './save-story.ts'
 import { kvdChatStoryRefresh, onStoriesChanged } from './story-lists.ts'
 import {
   isDeviceStory,
@@ -20,6 +22,14 @@ import { isOwnStory, kvdChatStoryOwn, kvdChatStoryVisible } from './visible-stor
 export function installStoryViewer(): void {
   Object.assign(doors, { kvdChatStoryOpen })
   onStoriesChanged(closeWhenGone)
+  onNewIntent(makeWay)
+}
+
+/** A tapped notification opens a conversation below. A story that is being made stays until its author is done. */
+function makeWay(): void {
+  const { dialog, archive, creator, editor, composer, camera } = kvdChatStory
+  if (composer || camera) return
+  for (const open of [dialog, archive?.dialog, creator, editor]) open?.close()
 }
 
 /** Its day is over, or its author no longer shares it with this member. */
@@ -28,7 +38,10 @@ function closeWhenGone(): void {
   if (!dialog?.open || dialog.archived) return
   const { story } = dialog
   const isThere = isOwnStory(story) || kvdChatStoryVisible().some(({ id }) => id === story.id)
-  if (!isThere || !kvdChatStoryActive(story)) dialog.close()
+  if (isThere && kvdChatStoryActive(story)) return
+  dialog.close()
+  sayInPassing(kvdChatStoryOwner(), 'Ez a történet már nem érhető el.')
+  kvdChatStoryRefresh()
 }
 
 /**

@@ -12,7 +12,14 @@ import { answerOwnActions } from './own-story-actions.ts'
 import { kvdChatStoryListenForReactions, type ReactionListener } from './reaction-feed.ts'
 import { kvdChatStoryReplyBar } from './reply-bar.ts'
 import { kvdChatStoryOpenMediaGallery } from './story-gallery.ts'
-import { isDeviceStory, kvdChatStory, kvdChatStoryOwner, type Story, type StoryArchive } from './story-model.ts'
+import {
+  isDeviceStory,
+  kvdChatStory,
+  kvdChatStoryMediaPath,
+  kvdChatStoryOwner,
+  type Story,
+  type StoryArchive,
+} from './story-model.ts'
 import type { StoryOrder } from './story-order.ts'
 import { storyPlayback } from './story-playback.ts'
 import { kvdChatStoryMarkViewed } from './story-views.ts'
@@ -49,6 +56,8 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
   const { media, surface, address, load, dispose } = placeMedia(dialog, isOwn)
   const status = part('ViewerStatus')
   const ended = new AbortController()
+  /** Loads the picture that follows, so that no black comes between. */
+  const ahead = new Image()
   let listener: ReactionListener | null = null
   let closeOutro: (() => void) | undefined
   let isReady = false
@@ -88,6 +97,8 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
     tell(isArchived || isLocal ? detailText(story, isArchived) : '')
     if (!isFilm) reportView()
     playback.start()
+    const next = nextOfMember()
+    if (next?.kind === 'image' && !isDeviceStory(next)) ahead.src = kvdChatStoryMediaPath(next, isArchived)
   }
 
   /** Once: a picture when it can be seen, a film when it has been. */
@@ -95,6 +106,11 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
     if (isReported || isArchived || !dialog.open || !qxPageVisible()) return
     isReported = true
     void guardAsync(() => kvdChatStoryMarkViewed(story, owner))
+  }
+
+  function nextOfMember(): Story | undefined {
+    const next = order.next()
+    return next && same(next.owner, story.owner) ? next : undefined
   }
 
   function goTo(next: Story | undefined): void {
@@ -113,8 +129,8 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
   function finish(): void {
     if (!dialog.open || isArchived || closeOutro || viewers?.expanded || !isSignedIn()) return
     if (replies?.holdsEnd || (listener && (isPaused() || listener.holdsEnd))) return
-    const next = order.next()
-    if (next && same(next.owner, story.owner)) return goTo(next)
+    const next = nextOfMember()
+    if (next) return goTo(next)
     playback.stop()
     closeOutro = kvdChatStoryOpenMediaGallery(dialog, owner)
   }
@@ -168,6 +184,8 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
     media.addEventListener(isFilm ? 'loadedmetadata' : 'load', showReady, { once: true })
     media.addEventListener('error', () => {
       playback.stop()
+      // Taps still go there, but nobody needs the browser's sign for a broken picture.
+      media.style.opacity = '0'
       tell('A média nem jeleníthető meg.')
     })
     const look = () => {

@@ -93,10 +93,11 @@ const addButton = (): Markup =>
 
 /** One segment for each story of the member: those before this one are full. */
 function progressTrack({ story, order }: ViewerKind): Markup {
-  const count = Math.max(1, order.ofMember().length)
+  const stories = order.ofMember()
+  const count = Math.max(1, stories.length)
   const current = Math.max(
     0,
-    order.ofMember().findIndex(({ id }) => id === story.id),
+    stories.findIndex(({ id }) => id === story.id),
   )
   const classOf = (at: number) => (at < current ? 'is-over' : at === current && 'is-current')
   const segments = Array.from(

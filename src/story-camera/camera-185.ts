@@ -3,6 +3,7 @@
  * captured is taken from the surface that the member sees.
  */
 import { publish } from '../core/page.ts'
+import { ignoreSecondTap } from '../core/second-tap.ts'
 import { recordBoomerang, advanceProgress } from './boomerang.ts'
 import {
   backHook,
@@ -33,8 +34,9 @@ export type { StoryCameraOptions } from './camera.ts'
 
 const frameMs = 40
 
+await linkSheet('kvdStoryCameraCss', 'camera-182.css')
+
 export function openStoryCamera(options: StoryCameraOptions): { close(): void } {
-  linkSheet('kvdStoryCameraCss', 'camera-182.css')
   const { dialog, part } = buildCameraDialog()
   const close = new AbortController()
   const earlierHook = backHook()
@@ -93,8 +95,9 @@ function installButtons(camera: Camera): void {
   })
 }
 
-function pressShutter(camera: Camera, { pointerType, detail }: PointerEvent): void {
+function pressShutter(camera: Camera, press: PointerEvent): void {
   if (camera.closed.aborted || camera.busy) return
+  ignoreSecondTap(press)
   const { clip, mode } = camera
   if (clip) {
     if (clip.recorder.state === 'inactive') return
@@ -102,7 +105,7 @@ function pressShutter(camera: Camera, { pointerType, detail }: PointerEvent): vo
     clip.recorder.stop()
   } else if (mode === 'loop') {
     // Hands hold the shutter; a screen reader can only press it.
-    if (pointerType || detail) return
+    if (press.pointerType || press.detail) return
     void recordBoomerang(camera, {}, performance.now())
     if (isFilmingLoop(camera)) camera.loop!.finish()
   } else void (mode === 'video' ? recordVideo(camera) : takePhoto(camera))

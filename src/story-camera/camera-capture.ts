@@ -2,7 +2,7 @@
 import { drawForCapture, say, stopTracks, type Camera, type VideoClip } from './camera.ts'
 import { updateControls } from './camera-controls.ts'
 import { deliverCapture } from './camera-delivery.ts'
-import { encodeJpeg, encodePoster, makeCameraRecorder, videoFile } from './camera-recorder.ts'
+import { encodeJpeg, encodePoster, makeRecorder, videoFile } from './camera-recorder.ts'
 import { finishCaptureFlash, prepareCaptureFlash } from './flash.ts'
 
 const framesPerSecond = 25
@@ -60,7 +60,7 @@ function startClip(camera: Camera, microphone: MediaStream | null): void {
   const stream = output.captureStream(framesPerSecond)
   for (const track of microphone?.getAudioTracks() ?? []) stream.addTrack(track)
   try {
-    const recorder = makeCameraRecorder(stream, camera.videoTypes)
+    const recorder = makeRecorder(stream, camera.videoTypes)
     const clip: VideoClip = { stream, recorder, startedAt: 0, discarded: false }
     const chunks: Blob[] = []
     recorder.ondataavailable = ({ data }) => data.size && chunks.push(data)

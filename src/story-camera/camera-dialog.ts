@@ -27,7 +27,7 @@ export interface CameraParts {
 
 export function buildCameraDialog(): { dialog: HTMLDialogElement; part: CameraParts } {
   const dialog = build<HTMLDialogElement>(html`
-    <dialog class="kvd-story-camera" aria-label="Történetkamera" data-mode="photo" tabindex="-1">
+    <dialog class="kvdChatStoryDialog kvd-story-camera" aria-label="Történetkamera" data-mode="photo" tabindex="-1">
       <div class="kvd-story-camera-stage" data-role="stage">
         <video data-role="video" muted playsinline aria-hidden="true"></video>
         <canvas data-role="output" width="540" height="960" role="img" aria-label="Kamerakép az effekttel"></canvas>

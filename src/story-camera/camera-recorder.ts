@@ -1,6 +1,8 @@
-/** What the camera can record, and the pictures that go with it. */
+/** What camera and editor can record, and the pictures that go with it. */
+import { scaledCanvas } from './media-size.ts'
 
-const bitsPerSecond = 1_800_000
+const cameraRates = { videoBitsPerSecond: 1_800_000 }
+const posterPx = 288
 const wanted = ['video/mp4', 'video/webm;codecs=vp8,opus', 'video/webm']
 
 /** Best first; none where a drawing surface can't be filmed. */
@@ -9,16 +11,19 @@ export const videoTypesFor = (surface: HTMLCanvasElement): string[] =>
     ? wanted.filter((type) => MediaRecorder.isTypeSupported(type))
     : []
 
-/** A recorder of the first type that it really accepts; throws when it accepts none. */
-export function makeCameraRecorder(stream: MediaStream, types: readonly string[]): MediaRecorder {
-  let refusal: unknown = new Error('Nothing can be recorded here')
+/** A recorder of the first type that it really accepts: some platforms promise one and then refuse it. */
+export function makeRecorder(
+  stream: MediaStream,
+  types: readonly string[],
+  rates: MediaRecorderOptions = cameraRates,
+): MediaRecorder {
   for (const mimeType of types)
     try {
-      return new MediaRecorder(stream, { mimeType, videoBitsPerSecond: bitsPerSecond })
-    } catch (failure) {
-      refusal = failure
+      return new MediaRecorder(stream, { mimeType, ...rates })
+    } catch {
+      // The next one may do.
     }
-  throw refusal
+  throw new Error('Nem található használható videokódoló.')
 }
 
 /** The recorded pieces as a file, or null when they are no video that the chat takes. */
@@ -32,12 +37,9 @@ export function videoFile(chunks: Blob[], recorder: MediaRecorder, name: string)
 export const encodeJpeg = (surface: HTMLCanvasElement, quality: number): Promise<Blob | null> =>
   new Promise((resolve) => surface.toBlob(resolve, 'image/jpeg', quality))
 
-/** A small picture of what the surface shows now, its longer side 288 pixels. */
+/** A small picture of what the surface shows now. */
 export function encodePoster(surface: HTMLCanvasElement): Promise<Blob | null> {
-  const scale = 288 / Math.max(surface.width, surface.height)
-  const poster = document.createElement('canvas')
-  poster.width = Math.round(surface.width * scale)
-  poster.height = Math.round(surface.height * scale)
+  const poster = scaledCanvas(surface, posterPx)
   poster.getContext('2d', { alpha: false })!.drawImage(surface, 0, 0, poster.width, poster.height)
   return encodeJpeg(poster, 0.9)
 }

@@ -70,24 +70,35 @@ function writeHeader(bytes: DataView, rate: number, channels: number, dataBytes:
   bytes.setUint32(40, dataBytes, true)
 }
 
+/** As "1:05". */
+export const clock = (seconds: number): string =>
+  `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`
+
 /** As "1:05,3". */
 export function musicTime(seconds: number): string {
   const tenths = Math.max(0, Math.round(seconds * 10))
-  const whole = Math.floor(tenths / 10)
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')},${tenths % 10}`
+  return `${clock(Math.floor(tenths / 10))},${tenths % 10}`
 }
 
-/** How loud the recording is in each of equal slices of it. A long one is only sampled: it must not hold the page. */
-export function wave(audio: AudioBuffer): number[] {
-  const channels = Array.from({ length: audio.numberOfChannels }, (_, channel) => audio.getChannelData(channel))
-  return Array.from({ length: slices }, (_, slice) => {
+/** How loud the recording is in each of equal slices of it. */
+export const wave = (audio: AudioBuffer): number[] =>
+  Array.from({ length: slices }, (_, slice) => {
     const from = Math.floor((slice / slices) * audio.length)
     const to = Math.max(from + 1, Math.floor(((slice + 1) / slices) * audio.length))
-    const stride = Math.max(1, Math.floor((to - from) / readsPerSlice))
-    let sum = 0
-    let count = 0
-    for (const samples of channels)
-      for (let frame = from; frame < to; frame += stride, count++) sum += (samples[frame] ?? 0) ** 2
-    return Math.sqrt(sum / count)
+    return loudness(audio, from, to, readsPerSlice).mean
   })
+
+/** Of some frames between two, evenly apart: a long recording must not hold the page. */
+export function loudness(audio: AudioBuffer, from: number, to: number, reads: number): { mean: number; peak: number } {
+  const stride = Math.max(1, Math.floor((to - from) / reads))
+  let [sum, peak, count] = [0, 0, 0]
+  for (let channel = 0; channel < audio.numberOfChannels; channel++) {
+    const samples = audio.getChannelData(channel)
+    for (let frame = from; frame < to; frame += stride, count++) {
+      const size = Math.abs(samples[frame]!)
+      sum += size * size
+      peak = Math.max(peak, size)
+    }
+  }
+  return { mean: Math.sqrt(sum / count), peak }
 }

@@ -1,24 +1,13 @@
 /** The camera's caption of an effect, with the name of whoever made it. */
 import { build, html, isRecord } from '../core/text.ts'
 import { followModeSwipes } from './mode-swipes.ts'
+import { builtInEffects } from './packaged-effects.ts'
 
 const site = 'Talvenor'
 const longestName = 80
 
 /** Made by the site, whatever the catalogue says. */
-const packagedEffects = new Set([
-  'dual-tone',
-  'natural-look',
-  'no-filter',
-  'real-glitch',
-  'old-kino',
-  'iphone-v1',
-  '4k-ultra',
-  'doodle-heart',
-  'circle-fisheye',
-  'sorbelkiss',
-  'light-leak-ii',
-])
+const packagedEffects = new Set(builtInEffects.map(({ id }) => id))
 /** Made by the site, unless the catalogue names somebody. */
 const siteEffects = new Set(['film', 'silver', 'vivid', 'shades', 'eyeglasses', 'blur', 'studio'])
 

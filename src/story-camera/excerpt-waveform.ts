@@ -1,4 +1,5 @@
 /** The timeline's bars. However long the stretch is, each reads only some frames of it. */
+import { loudness } from './clip-wav.ts'
 import type { Excerpt } from './excerpt.ts'
 
 const bars = 33
@@ -35,20 +36,10 @@ export function paintWave(canvas: HTMLCanvasElement, music: AudioBuffer, excerpt
 
 /** From 0 to 1; null beside the recording. */
 function loudnessAt(music: AudioBuffer, time: number, slice: number): number | null {
-  const { sampleRate, length, numberOfChannels } = music
+  const { sampleRate, length } = music
   const first = Math.max(0, Math.floor((time - slice / 2) * sampleRate))
   const last = Math.min(length, Math.ceil((time + slice / 2) * sampleRate))
-  const stride = Math.max(1, Math.floor((last - first) / readsPerBar))
-  let sum = 0
-  let peak = 0
-  let count = 0
-  for (let channel = 0; channel < numberOfChannels; channel++) {
-    const samples = music.getChannelData(channel)
-    for (let frame = first; frame < last; frame += stride, count++) {
-      const size = Math.abs(samples[frame]!)
-      sum += size * size
-      peak = Math.max(peak, size)
-    }
-  }
-  return count ? Math.min(1, Math.sqrt(sum / count) * 1.55 + peak * 0.15) : null
+  if (first >= last) return null
+  const { mean, peak } = loudness(music, first, last, readsPerBar)
+  return Math.min(1, mean * 1.55 + peak * 0.15)
 }

@@ -11,12 +11,14 @@ const edgeHearts = [
   [0.03, 0.99, 0.29, 0.24],
   [0.13, 0.89, 0.16, -0.55],
 ] as const
+const heart =
+  'M.04 .82C-.39 .52-1.05-.04-.87-.57C-.7-1-.16-.95 .02-.47C.32-.99 .96-.83 .91-.36C.93 .04 .35 .56 .04 .82Z'
 const edgeColour = 'rgb(243 160 255)'
 const risingColours = ['#ff36d1', '#fb82f2', '#f445b1']
 const risingHearts = 5
 
 export const makeHearts: MakeLook = ({ output, width, height }) => {
-  const outline = heartOutline()
+  const outline = new Path2D(heart)
   return (elapsed) => {
     const seconds = elapsed / 1000
     output.save()
@@ -30,12 +32,6 @@ export const makeHearts: MakeLook = ({ output, width, height }) => {
     output.restore()
   }
 }
-
-let heart: Path2D | undefined
-const heartOutline = (): Path2D =>
-  (heart ??= new Path2D(
-    'M.04 .82C-.39 .52-1.05-.04-.87-.57C-.7-1-.16-.95 .02-.47C.32-.99 .96-.83 .91-.36C.93 .04 .35 .56 .04 .82Z',
-  ))
 
 function drawRisingHeart(
   output: Surface,

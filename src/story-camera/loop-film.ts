@@ -2,7 +2,7 @@
  * The film of a boomerang: forwards as it is recorded live, then backwards from pictures kept on the way. One recorder
  * takes it all from a surface that first follows the camera and then plays back.
  */
-import { encodeJpeg, encodePoster, makeCameraRecorder } from './camera-recorder.ts'
+import { encodeJpeg, encodePoster, makeRecorder } from './camera-recorder.ts'
 import { makeSurface, type Surface } from './drawing-surface.ts'
 import { waitUntil } from './waits.ts'
 
@@ -37,7 +37,7 @@ export function startFilm(source: HTMLCanvasElement, types: readonly string[], o
   playback.drawImage(source, 0, 0, canvas.width, canvas.height)
   const poster = encodePoster(canvas)
   const stream = canvas.captureStream(framesPerSecond)
-  const recorder = makeCameraRecorder(stream, types)
+  const recorder = makeRecorder(stream, types)
   const happened = (event: string) => new Promise((resolve) => recorder.addEventListener(event, resolve))
   const [started, stopped] = [happened('start'), happened('stop')]
   const chunks: Blob[] = []

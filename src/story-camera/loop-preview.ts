@@ -2,7 +2,7 @@
 
 const releaseMs = 650
 
-export function loopPreview(composer: HTMLDialogElement, heldPointer: number | undefined): void {
+export function loopPreview(composer: HTMLDialogElement, heldPointer?: number): void {
   const video = composer.querySelector<HTMLVideoElement>('video.kvdChatStoryMedia')
   if (!video) return
   const closed = new AbortController()

@@ -47,8 +47,10 @@ export function followModeSwipes(stage: HTMLElement, modes: HTMLElement): void {
     if (next && !next.disabled) next.click()
   })
 
-  for (const event of ['pointercancel', 'lostpointercapture'] as const)
-    stage.addEventListener(event, ({ pointerId }) => swipe?.pointer === pointerId && end())
+  const breakOff = ({ pointerId }: PointerEvent) => swipe?.pointer === pointerId && end()
+  stage.addEventListener('pointercancel', breakOff)
+  // What lies under the finger loses the pointer, too: to the stage, as the swipe begins.
+  stage.addEventListener('lostpointercapture', (event) => event.target === stage && breakOff(event))
 
   // The click that ends a swipe would press what lies under the finger.
   stage.addEventListener(

@@ -128,7 +128,7 @@ function followLasso(preview: Drawing, photo: Drawing, { isOn, begin, end }: Las
     points = [pointOf(event)]
   })
   preview.addEventListener('pointermove', (event) => {
-    if (!points || !isOn()) return
+    if (!points || !event.isPrimary || !isOn()) return
     const point = pointOf(event)
     const last = points.at(-1)!
     if (Math.hypot(point.x - last.x, point.y - last.y) < leastStep) return
@@ -137,8 +137,10 @@ function followLasso(preview: Drawing, photo: Drawing, { isOn, begin, end }: Las
   })
   // Released or lost: after both the capture ends.
   let isReleased = false
-  preview.addEventListener('pointerup', () => (isReleased = true))
-  preview.addEventListener('lostpointercapture', () => {
+  preview.addEventListener('pointerup', ({ isPrimary }) => (isReleased = isPrimary))
+  preview.addEventListener('lostpointercapture', ({ isPrimary }) => {
+    // Another finger may touch the photo and leave it.
+    if (!isPrimary) return
     const drawn = isReleased && points && points.length > 2 ? lineThrough(points) : null
     const wasDrawing = points && isOn()
     points = null

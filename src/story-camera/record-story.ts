@@ -1,4 +1,5 @@
 /** Records a story while it plays: one frame after the other is drawn, and the recorder takes what it sees and hears. */
+import { makeRecorder } from './camera-recorder.ts'
 
 const recordedTypes = [
   'video/mp4;codecs=avc1.42E01E,mp4a.40.2',
@@ -12,18 +13,7 @@ const framePaceMs = 35
 const watchMs = 500
 const stallMs = 18_000
 
-/** Some platforms promise a type and then refuse it. */
-export function makeRecorder(stream: MediaStream): MediaRecorder {
-  for (const mimeType of recordedTypes) {
-    if (!MediaRecorder.isTypeSupported(mimeType)) continue
-    try {
-      return new MediaRecorder(stream, { mimeType, ...rates })
-    } catch {
-      // The next one may do.
-    }
-  }
-  throw new Error('Nem található használható videokódoló.')
-}
+export const makeStoryRecorder = (stream: MediaStream): MediaRecorder => makeRecorder(stream, recordedTypes, rates)
 
 export const aborted = () => new DOMException('Megszakítva', 'AbortError')
 

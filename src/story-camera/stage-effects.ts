@@ -119,7 +119,8 @@ function waitForFrame(media: HTMLImageElement | HTMLVideoElement, signal: AbortS
   return new Promise((resolve, reject) => {
     const fail = () => reject(new Error('A videó előnézete nem tölthető be.'))
     if (media.error || signal.aborted) return fail()
-    media.addEventListener('loadeddata', () => resolve(), { signal, once: true })
+    // Adding music sets the video back, which leaves it without a frame for a moment.
+    for (const event of ['loadeddata', 'seeked']) media.addEventListener(event, () => resolve(), { signal, once: true })
     media.addEventListener('error', fail, { signal, once: true })
     signal.addEventListener('abort', fail)
   })

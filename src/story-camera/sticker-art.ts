@@ -111,7 +111,7 @@ export function badge(label: string, mark: string, colour: string): Sticker {
 }
 
 /** Breaks between words, and within a word only where it is too long by itself. */
-export function wrapCaption(surface: CanvasRenderingContext2D, text: string, room: number): string[] {
+function wrapCaption(surface: CanvasRenderingContext2D, text: string, room: number): string[] {
   const fits = (line: string) => surface.measureText(line).width <= room
   const lines: string[] = []
   let line = ''

@@ -7,6 +7,9 @@ import type { StoryExport } from './story-export-186.ts'
 
 const waitMs = 45_000
 
+/** The composer says where the story goes by the name of its button. */
+export const isServerStory = (publish: HTMLButtonElement): boolean => publish.ariaLabel === 'Azonnali megosztás'
+
 interface Delivery {
   encoded: StoryExport
   onAccepted(): void
@@ -22,7 +25,7 @@ export function deliverStory(
 ): () => void {
   let isOver = false
   const takes = (file: unknown) => !isOver && isSource(file, source) && (undo(), true)
-  const intercept = publishButton.ariaLabel === 'Azonnali megosztás' ? interceptUpload : interceptStoreWrite
+  const intercept = isServerStory(publishButton) ? interceptUpload : interceptStoreWrite
   const takeBack = intercept({ encoded, onAccepted, takes })
   const late = setTimeout(undo, waitMs)
   try {

@@ -3,8 +3,10 @@
  * that is recorded while the story plays once.
  */
 import { createStoryAudioMix, storyStillDuration, type StoryMix } from './audio-mix.ts'
+import { encodeJpeg } from './camera-recorder.ts'
+import { makeSurface } from './drawing-surface.ts'
 import { longerSide, mediaSize } from './media-size.ts'
-import { aborted, makeRecorder, recordStory } from './record-story.ts'
+import { aborted, makeStoryRecorder, recordStory } from './record-story.ts'
 import type { StageSource, StoryStage } from './story-layer.ts'
 
 export interface StoryExport {
@@ -45,16 +47,13 @@ export async function exportStory(job: StoryExportJob): Promise<StoryExport> {
 /** Video encoders want even sides. */
 function outputSurface(media: StageSource, limit: number): HTMLCanvasElement {
   const ratio = Math.min(1, limit / longerSide(media))
-  const surface = document.createElement('canvas')
   const [width, height] = mediaSize(media).map((side) => Math.max(2, Math.round((side * ratio) / 2) * 2))
-  surface.width = width!
-  surface.height = height!
-  return surface
+  return makeSurface(width!, height!).canvas
 }
 
 async function drawPicture(stage: StoryStage, surface: HTMLCanvasElement, source: StageSource): Promise<Blob> {
   stage.draw(surface, 0, source)
-  const picture = await new Promise<Blob | null>((resolve) => surface.toBlob(resolve, 'image/jpeg', jpegQuality))
+  const picture = await encodeJpeg(surface, jpegQuality)
   if (!picture?.size) throw new Error('A kép mentése nem sikerült.')
   return picture
 }
@@ -84,7 +83,7 @@ async function exportVideo(job: StoryExportJob, surface: HTMLCanvasElement, hasS
     const sound = context && (await addSound(context, mix, video, stream))
     if (sound) releases.push(() => sound.stop())
     if (signal.aborted) throw aborted()
-    const recorder = makeRecorder(stream)
+    const recorder = makeStoryRecorder(stream)
     releases.push(() => recorder.state !== 'inactive' && recorder.stop())
     const file = await recordStory({
       recorder,

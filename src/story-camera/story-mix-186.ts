@@ -36,8 +36,9 @@ const labels: Record<PageName, string> = {
 
 const soundFiles = 'audio/*,.mp3,.aac,.m4a,.ogg,.opus,.wav,.flac,.weba'
 
+await linkSheet('kvd-story-mix-186', 'story-mix-186.css')
+
 export function openSoundMixer(options: SoundMixerOptions): StudioPage {
-  linkSheet('kvd-story-mix-186', 'story-mix-186.css')
   const { dialog, openMusic } = options
   const opener = document.activeElement as HTMLElement | null
   const life = new AbortController()
@@ -86,8 +87,8 @@ export function openSoundMixer(options: SoundMixerOptions): StudioPage {
     panel.audition.stop()
   }, closed)
   dialog.append(root)
-  open(openMusic === true ? 'music' : 'mixer')
-  if (openMusic === true && panel.mix.music) music.editCurrent(panel.mix.music)
+  open(openMusic ? 'music' : 'mixer')
+  if (openMusic && panel.mix.music) music.editCurrent(panel.mix.music)
   return { back, close }
 
   function open(page: PageName, start = pages[page]!): void {

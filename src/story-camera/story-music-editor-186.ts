@@ -18,7 +18,7 @@ import { linkSheet } from './module-folder.ts'
 import { whenPageRests } from './page-rest.ts'
 import type { PaintStory } from './sound-panel.ts'
 import { clipWav } from './story-music-clip-186.ts'
-import type { StageSource, StoryLayerSpec } from './story-layer.ts'
+import type { StageSource, StoryLayerSpec, StudioPage } from './story-layer.ts'
 import { musicLabels, musicStyle, renderMusicSticker } from './story-music-sticker-186.ts'
 
 export { makeMusicSticker } from './story-music-sticker-186.ts'
@@ -50,16 +50,15 @@ export interface MusicEditorOptions {
   notice?(text: string): void
 }
 
-export interface ExcerptEditorHandle {
+export interface ExcerptEditorHandle extends StudioPage {
   pause(): void
-  back(): boolean
-  close(): void
 }
 
 const mediaEvents = ['load', 'loadeddata', 'loadedmetadata', 'seeked', 'resize']
 
+await linkSheet('story-music-editor-style-186', 'story-music-editor-186.css')
+
 export function openMusicEditor(options: MusicEditorOptions): ExcerptEditorHandle {
-  linkSheet('story-music-editor-style-186', 'story-music-editor-186.css')
   const { panel, music, media, notice = () => {} } = options
   const { buffer } = music
   if (!(buffer.duration > 0)) throw new Error('A kiválasztott zene üres.')

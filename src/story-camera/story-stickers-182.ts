@@ -38,9 +38,10 @@ const categories: Record<Category, { name: string; drawing: string; fill(view: P
 }
 const keys = Object.keys(categories) as Category[]
 
+await linkSheet('kvdStoryStickers182', 'story-stickers-182.css')
+
 export function openStickerPicker(options: StickerPickerOptions): StudioPage {
   const { dialog, people = [], onPick, onCancel } = options
-  linkSheet('kvdStoryStickers182', 'story-stickers-182.css')
   const page = buildPage()
   const part = <Part extends HTMLElement = HTMLElement>(name: string) => page.querySelector<Part>(`.stickers-${name}`)!
   const [sheet, tabs, header, body] = [part('sheet'), part('tabs'), part('header'), part('body')]

@@ -3,6 +3,7 @@
  * failures stay the chat's. The editor adds layers, effects and sound around it, and one way back through all of them.
  */
 import { html } from '../core/text.ts'
+import { loopPreview } from './loop-preview.ts'
 import { linkSheet } from './module-folder.ts'
 import type { StoryLayer } from './story-layer.ts'
 import { createStoryStage } from './story-stage-186.ts'
@@ -29,8 +30,10 @@ type Page = Window & {
 
 const world = window as Page
 
+await linkSheet('kvd-story-studio-185', 'story-studio-185.css')
+
 export function attachStoryStudio(dialog: HTMLDialogElement): void {
-  const parts = dialog.open && !dialog.dataset.storyStudio && findComposer(dialog)
+  const parts = dialog.open && !dialog.dataset.storyStudio && !isInUse(dialog) && findComposer(dialog)
   if (!parts) return
   const { media, publish, audience, status } = parts
   const owner = world.kvdChatStickerBridge?.owner?.() || ''
@@ -39,7 +42,7 @@ export function attachStoryStudio(dialog: HTMLDialogElement): void {
   const { signal } = life
   const frame = mediaFrame(media)
   dialog.dataset.storyStudio = '186'
-  linkSheet('kvd-story-studio-185', 'story-studio-185.css')
+  if (edit?.loops) loopPreview(dialog)
 
   const stage = createStoryStage(frame, media, editLayer, undefined, ({ kind }) => {
     if (kind === 'music') sound.apply({ ...sound.mix, music: undefined })
@@ -94,6 +97,10 @@ export function attachStoryStudio(dialog: HTMLDialogElement): void {
     waiting.forEach((button, at) => (button.inert = before[at]!))
   }
 }
+
+/** On a slow network the member has begun with the composer's own tools, which the editor would take away. */
+const isInUse = (dialog: HTMLDialogElement): boolean =>
+  Boolean(dialog.dataset.storyEditMode || dialog.querySelector('.kvdStoryLayerPlane > *'))
 
 const openAudience = () => document.querySelector<HTMLDialogElement>('dialog.kvdChatStoryAudience[open]')
 

@@ -34,16 +34,10 @@ type Page = Window & { KVDStoryTextInput?: { postMessage(message: 'open' | 'clos
 
 const alignIcons = { left: alignLeft, center: alignCentre, right: alignRight }
 
-// Both come with the module: the page opens in one piece, and neon letters are there when they are chosen.
-const sheet = linkSheet('kvd-story-text-182', 'story-text-182.css')
-const sheetReady = new Promise<unknown>((settle) => {
-  if (sheet.sheet) settle(null)
-  sheet.addEventListener('load', settle)
-  sheet.addEventListener('error', settle)
-})
-const neonReady = sheetReady
-  .then(() => document.fonts.load('400 32px "Talvenor Story Neon"', 'Árvíztűrő tükörfúrógép'))
-  .catch(() => {})
+await linkSheet('kvd-story-text-182', 'story-text-182.css')
+
+/** Neon letters are there when they are chosen. */
+const neonReady = document.fonts.load('400 32px "Talvenor Story Neon"', 'Árvíztűrő tükörfúrógép').catch(() => {})
 
 export function openTextEditor(options: TextEditorOptions): StudioPage {
   const { dialog, onDone, onCancel } = options
@@ -95,7 +89,7 @@ export function openTextEditor(options: TextEditorOptions): StudioPage {
   const sizes = new ResizeObserver(fitView)
   sizes.observe(dialog)
   for (const event of ['resize', 'scroll']) window.visualViewport?.addEventListener(event, fitView, { signal })
-  for (const ready of [document.fonts.ready, sheetReady, neonReady]) void ready.then(fitView)
+  for (const ready of [document.fonts.ready, neonReady]) void ready.then(fitView)
   fitView()
   tellApp('open')
   input.focus({ preventScroll: true })
@@ -183,7 +177,7 @@ export function openTextEditor(options: TextEditorOptions): StudioPage {
     if (signal.aborted || isFinishing) return
     isFinishing = true
     const isEmpty = !input.value.trim()
-    if (!isEmpty) await (value.font === 'neon' ? neonReady : sheetReady)
+    if (!isEmpty && value.font === 'neon') await neonReady
     if (signal.aborted) return
     const layout = isEmpty ? null : field.layOut()
     const whole = frameBox()

@@ -1,5 +1,6 @@
 /** What lies over the editor's main screen: one page or sheet at a time. */
 import { tabWithin } from '../core/layer-keys.ts'
+import { ignoreSecondTap } from '../core/second-tap.ts'
 import { build, html, type Markup } from '../core/text.ts'
 import type { StudioPage } from './story-layer.ts'
 
@@ -17,6 +18,16 @@ export interface StudioPages {
 export function studioPages(dialog: HTMLDialogElement, changed: () => void): StudioPages {
   let current: StudioPage | null = null
   let opener: HTMLElement | null = null
+
+  // "Kész" lies where "Megosztás" is below it, and the tools where a page has its choices.
+  dialog.addEventListener(
+    'click',
+    (press) => {
+      const before = current
+      setTimeout(() => current !== before && ignoreSecondTap(press))
+    },
+    { capture: true },
+  )
 
   function close(): void {
     const page = current

@@ -15,6 +15,8 @@ interface PendingStoryEdit {
   key: string
   owner: string
   fromCamera: boolean
+  /** A boomerang. */
+  loops: boolean
   mix: StoryMix
   effect: StoryEffect | null
   layers: StoryLayer[]
@@ -70,6 +72,7 @@ export async function publishEdit(
     key,
     owner,
     fromCamera,
+    loops: media instanceof HTMLVideoElement && media.loop,
     mix: sound.mix,
     effect,
     layers: stage.detach(),

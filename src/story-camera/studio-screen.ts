@@ -10,6 +10,7 @@ import sound from '../../art/icons/sound.svg'
 import sticker from '../../art/icons/sticker.svg'
 import { icon } from '../core/icons.ts'
 import { build, fill, html } from '../core/text.ts'
+import { isServerStory } from './story-delivery-182.ts'
 import type { StoryPerson } from './story-layer.ts'
 
 const tools = {
@@ -105,9 +106,6 @@ export function buildScreen(
     pill.ariaLabel = hasMusic ? 'Zene módosítása' : 'Zene hozzáadása'
   }
 }
-
-/** The composer says where the story goes by the name of its button. */
-export const isServerStory = (publish: HTMLButtonElement): boolean => publish.ariaLabel === 'Azonnali megosztás'
 
 /** The composer writes the button's text together with its title. */
 function followAudience(audience: HTMLButtonElement, signal: AbortSignal): void {

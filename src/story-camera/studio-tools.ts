@@ -4,8 +4,9 @@ import bin from '../../art/icons/trash.svg'
 import type { StoryMix } from './audio-mix.ts'
 import { icon } from '../core/icons.ts'
 import { html } from '../core/text.ts'
+import { mediaSize } from './media-size.ts'
 import { openStoryEffects } from './story-effects-185.ts'
-import type { StoryLayer } from './story-layer.ts'
+import type { StageSource, StoryLayer, StoryLayerSpec } from './story-layer.ts'
 import { openSoundMixer } from './story-mix-186.ts'
 import { makeMusicSticker } from './story-music-editor-186.ts'
 import { openStickerPicker } from './story-stickers-182.ts'
@@ -20,7 +21,7 @@ export interface Studio extends EditedStory {
 }
 
 /** Writes a new text, or an old one again: it stays where it is. */
-export function openText({ dialog, stage, pages }: Studio, layer: StoryLayer | null, mention = false): void {
+export function openText({ dialog, media, stage, pages }: Studio, layer: StoryLayer | null, mention = false): void {
   const people = peopleFrom(dialog)
   pages.open('text', () => {
     if (layer?.node) layer.node.hidden = true
@@ -30,7 +31,7 @@ export function openText({ dialog, stage, pages }: Studio, layer: StoryLayer | n
       people,
       mention,
       onDone(text) {
-        stage.add(layer ? { ...text, x: layer.x, y: layer.y } : text, layer)
+        stage.add(layer ? { ...text, ...placeFor(text, layer, media) } : text, layer)
         pages.leave()
       },
       onCancel: pages.leave,
@@ -43,6 +44,14 @@ export function openText({ dialog, stage, pages }: Studio, layer: StoryLayer | n
       },
     }
   })
+}
+
+/** A longer text grows away from the side to which its lines are aligned: else it would leave the picture there. */
+function placeFor(text: StoryLayerSpec, { x, y, width, scale, angle }: StoryLayer, media: StageSource) {
+  const away = { left: 1, center: 0, right: -1 }[text.value!.align]
+  const shift = (away * (text.width - width) * scale) / 2
+  const [mediaWidth, mediaHeight] = mediaSize(media)
+  return { x: x + shift * Math.cos(angle), y: y + (shift * Math.sin(angle) * mediaWidth) / mediaHeight }
 }
 
 export function openStickers(studio: Studio): void {

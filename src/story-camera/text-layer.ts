@@ -26,7 +26,8 @@ export function textLayer(
 ): StoryLayerSpec | null {
   const scale = Math.min(mostWidth / layout.width, mostHeight / layout.height)
   const drawing = document.createElement('canvas')
-  paintText(drawing, layout, value, scale)
+  // A space after the last word, as after a name, would push its line away from the edge.
+  paintText(drawing, { ...layout, lines: layout.lines.map((line) => line.trimEnd()) }, value, scale)
   const ink = cutToInk(drawing, 1)
   if (!ink) return null
   const { art } = ink

@@ -4,6 +4,7 @@ import stopIcon from '../../art/icons/stop.svg'
 import { icon } from '../core/icons.ts'
 import { fill, html } from '../core/text.ts'
 import { audioBuffer, level, type StoryVoiceTrack } from './audio-mix.ts'
+import { clock } from './clip-wav.ts'
 import { whenPageRests } from './page-rest.ts'
 import type { SoundPanel, StartPage } from './sound-panel.ts'
 
@@ -124,19 +125,15 @@ export const voicePage =
     }
 
     function tick(mine: Capture): void {
-      showTime(mine)
-      if (secondsOf(mine) >= (preview.knownLength() ?? Infinity)) finishRecording()
-    }
-
-    function showTime(mine: Capture): void {
-      time.value = clock(secondsOf(mine))
+      const seconds = (performance.now() - mine.startedAt) / 1000
+      time.value = clock(seconds)
+      if (seconds >= (preview.knownLength() ?? Infinity)) finishRecording()
     }
 
     function finishRecording(): void {
       if (capture?.phase !== 'recording') return
       const mine = capture
       mine.phase = 'stopping'
-      clearInterval(mine.timer)
       preview.pause()
       renderVoice()
       try {
@@ -150,7 +147,6 @@ export const voicePage =
     async function keepTake(mine: Capture): Promise<void> {
       release(mine)
       if (capture !== mine) return
-      clearInterval(mine.timer)
       preview.pause()
       const type = mine.recorder!.mimeType || mine.chunks[0]?.type || 'audio/webm'
       const blob = new Blob(mine.chunks, { type })
@@ -187,7 +183,6 @@ export const voicePage =
       const mine = capture
       capture = null
       if (!mine) return
-      clearInterval(mine.timer)
       if (mine.recorder?.state !== 'inactive') mine.recorder?.stop()
       release(mine)
     }
@@ -195,11 +190,7 @@ export const voicePage =
 
 const unavailable = 'A mikrofon nem érhető el. Próbáld újra.'
 
-function release({ microphone }: Capture): void {
+function release({ microphone, timer }: Capture): void {
+  clearInterval(timer)
   for (const track of microphone?.getTracks() ?? []) track.stop()
 }
-
-const secondsOf = ({ startedAt }: Capture): number => (performance.now() - startedAt) / 1000
-
-const clock = (seconds: number): string =>
-  `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`

@@ -108,6 +108,14 @@ export async function loseNetwork(): Promise<void> {
   })
 }
 
+/** As a member does in the browser's own dialog. */
+export function chooseFile(input: HTMLInputElement, file: File): void {
+  const files = new DataTransfer()
+  files.items.add(file)
+  input.files = files.files
+  input.dispatchEvent(new Event('change', { bubbles: true }))
+}
+
 export const now = (): number => Math.floor(Date.now() / 1000)
 
 /** Anna's chat: Bence is a friend and online, Réka a friend who is away. */

@@ -118,9 +118,10 @@ test('a return to any page leads to its top, however far down the conversation w
   expect([page.log.scrollHeight > 1000, page.log.scrollTop]).toEqual([true, 0])
 })
 
-test('the others stop reading that somebody types', () => {
+test('the others stop reading that somebody types', async () => {
   openThread()
   setTyping(true)
+  await vi.waitFor(() => expect(site.asked('typing')).toHaveLength(1))
   kvdQxReturnToChatList()
   const signals = site.asked('typing').map(({ query }) => [query.get('conversation_id'), query.get('typing')])
   expect(signals).toEqual([

@@ -12,7 +12,7 @@ import type { State } from '../../src/core/records.ts'
 import { installProfile, kvdQxOpenProfileModal } from '../../src/notify/profile.ts'
 import { installIdentityDisplay } from '../../site/page/modules/identity-display.ts'
 import { installProfileNameEditor } from '../../site/page/modules/profile-name-editor.ts'
-import { sampleState, site, startPage } from './fixtures.ts'
+import { chooseFile, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 const loadMessages = vi.fn(async () => {})
@@ -116,13 +116,7 @@ test('the dialog keeps the keyboard to itself and gives it back', async () => {
   expect(modal.hidden).toBe(true)
 })
 
-function pick(file: File): void {
-  const files = new DataTransfer()
-  files.items.add(file)
-  const input = $('kvdPelorixAvatarInput') as HTMLInputElement
-  input.files = files.files
-  input.dispatchEvent(new Event('change'))
-}
+const pick = (file: File) => chooseFile($('kvdPelorixAvatarInput') as HTMLInputElement, file)
 
 const face = () => page.profileModalAvatar!.style.backgroundImage
 

@@ -144,6 +144,16 @@ describe('a conversation may be marked read', () => {
     delete (window as { PelorixNative?: unknown }).PelorixNative
   })
 
+  test('while no story lies over it', () => {
+    kvdQxArmReadForConversation(1)
+    const story = document.createElement('dialog')
+    page.panel.append(story)
+    story.showModal()
+    expect(kvdQxCanMarkRead()).toBe(false)
+    story.remove()
+    expect(kvdQxCanMarkRead()).toBe(true)
+  })
+
   const outside = () => document.body
   const inside = () => page.log
   const sheet = () => {

@@ -5,7 +5,8 @@ import { installStickers, type StickerBridge } from '../../src/composer/stickers
 import { chat } from '../../src/core/chat.ts'
 import { kvdQxConversationIntentBeginV753 } from '../../src/core/intent.ts'
 import { $, page, pageGlobal } from '../../src/core/page.ts'
-import { message, privateWith, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import { chooseFile, message, privateWith, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import { blobOf } from './story-media.ts'
 import { connectRooms } from './rooms.ts'
 
 const id = 'ab'.repeat(32)
@@ -76,19 +77,16 @@ test('any picture becomes a small one with its see-through parts, and stickers c
   await openKeyboard()
   const canvas = Object.assign(document.createElement('canvas'), { width: 1024, height: 300 })
   canvas.getContext('2d')!.fillRect(0, 0, 10, 10)
-  const picture = await new Promise<Blob | null>((done) => canvas.toBlob(done))
+  const picture = await blobOf(canvas)
   const add = (file: File) => {
-    const files = new DataTransfer()
-    files.items.add(file)
     vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementationOnce(function (this: HTMLInputElement) {
-      this.files = files.files
-      this.dispatchEvent(new Event('change'))
+      chooseFile(this, file)
     })
     keyboard().querySelector<HTMLElement>('[data-act="add"]')!.click()
   }
   add(new File(['abc'], 'a.png', { type: 'image/png' }))
   await vi.waitFor(() => expect(keyboard().textContent).toContain('Ebből a képből nem lehet matrica.'))
-  add(new File([picture!], 'a.png', { type: 'image/png' }))
+  add(new File([picture], 'a.png', { type: 'image/png' }))
   await vi.waitFor(() => expect(stickers()).toHaveLength(2))
   const sent = site.asked('chat_stickers').find(({ body }) => body.action === 'save')!.body
   expect(await createImageBitmap(sent.file as File)).toMatchObject({ width: 512, height: 150 })

@@ -24,6 +24,7 @@ import {
 } from '../../src/stories/visible-stories.ts'
 import { atOnce } from './at-once.ts'
 import { group, now, sampleState, site, startPage } from './fixtures.ts'
+import { signIn, storyOf } from './story-fixtures.ts'
 
 const database = 'talvenor-android-story-preview'
 const day = 86_400
@@ -51,23 +52,8 @@ afterEach(() => {
   signIn('')
 })
 
-function signIn(me: string, server = true): void {
-  chat.state = sampleState({ me, stories_supported: server ? 1 : 0 })
-  kvdChatStorySync()
-}
-
-const story = (owner: string, fields: Partial<Story> = {}): Story => ({
-  id: kvdChatStoryId(),
-  owner,
-  kind: 'image',
-  created_at: now() - 60,
-  audience: 'all',
-  members: [],
-  ...fields,
-})
-
 const kept = (owner: string, createdAt: number): DeviceStory => ({
-  ...story(owner),
+  ...storyOf(owner),
   createdAt,
   file: new Blob(['kép'], { type: 'image/png' }),
   name: 'kep.png',
@@ -77,19 +63,19 @@ const kept = (owner: string, createdAt: number): DeviceStory => ({
 async function listed(...stories: unknown[]): Promise<void> {
   site.answer('story_list', { ok: true, stories })
   signIn('Anna')
-  await vi.waitFor(() => expect(changes.mock.calls.length).toBeGreaterThanOrEqual(2))
+  await vi.waitFor(() => expect(kvdChatStory.loaded).toBe(true))
 }
 
 const owners = (): string[] => kvdChatStoryVisible().map(({ owner }) => owner)
 
 test('whole, active stories of people who are not muted show, and none while an account changes', async () => {
   await listed(
-    story('Bence'),
-    story('Réka'),
-    story('Dani', { created_at: now() - day }),
-    story('Kata', { created_at: now() - day + 30 }),
-    { ...story('Lilla'), id: 'ABC' },
-    { ...story('Máté'), kind: 'audio' },
+    storyOf('Bence'),
+    storyOf('Réka'),
+    storyOf('Dani', { created_at: now() - day }),
+    storyOf('Kata', { created_at: now() - day + 30 }),
+    { ...storyOf('Lilla'), id: 'ABC' },
+    { ...storyOf('Máté'), kind: 'audio' },
     null,
   )
   expect(owners()).toEqual(['Bence', 'Réka', 'Kata'])
@@ -108,20 +94,20 @@ test('whole, active stories of people who are not muted show, and none while an 
 
 test('a ring is blue while there is something new behind it', async () => {
   await listed()
-  const seenHere = story('Bence', { seen: false })
-  const ackedHere = story('anna', { view_count: 3, owner_ack_count: 5 })
+  const seenHere = storyOf('Bence', { seen: false })
+  const ackedHere = storyOf('anna', { view_count: 3, owner_ack_count: 5 })
   kvdChatStoryStorePreferences({
     ...kvdChatStoryPreferences(),
     seen: [seenHere.id],
     ownerSeen: { [ackedHere.id]: 3 },
   })
   const cases: [Story, blue: boolean, watched: boolean][] = [
-    [story('Bence'), true, false],
-    [story('Bence', { seen: true }), false, true],
+    [storyOf('Bence'), true, false],
+    [storyOf('Bence', { seen: true }), false, true],
     [seenHere, false, true],
-    [story('Anna'), true, false],
-    [story('Anna', { view_count: 0, owner_ack_count: 0 }), false, true],
-    [story('Anna', { view_count: 1, owner_ack_count: 0 }), true, true],
+    [storyOf('Anna'), true, false],
+    [storyOf('Anna', { view_count: 0, owner_ack_count: 0 }), false, true],
+    [storyOf('Anna', { view_count: 1, owner_ack_count: 0 }), true, true],
     [ackedHere, false, true],
     [{ ...ackedHere, view_count: 6 }, true, true],
   ]
@@ -144,9 +130,9 @@ test('of stored preferences only what makes sense is read', async () => {
   expect(read.seen).toEqual(ids.slice(2))
   expect(Object.keys(read.ownerSeen)).toEqual(ids.slice(2))
 
-  const oldest = story('Anna', { id: ids[2], view_count: 500, owner_ack_count: 500 })
+  const oldest = storyOf('Anna', { id: ids[2], view_count: 500, owner_ack_count: 500 })
   await kvdChatStoryMarkViewed(oldest, 'anna')
-  await kvdChatStoryMarkViewed(story('Anna'), 'anna')
+  await kvdChatStoryMarkViewed(storyOf('Anna'), 'anna')
   const { ownerSeen } = JSON.parse(localStorage.getItem('talvenor-story-settings:anna')!)
   expect(Object.keys(ownerSeen)).toHaveLength(128)
   expect(ownerSeen).toMatchObject({ [ids[2]!]: 500, [ids[4]!]: 4 })
@@ -154,23 +140,23 @@ test('of stored preferences only what makes sense is read', async () => {
 })
 
 test('settings that were changed in another tab are not taken back here', async () => {
-  await listed(story('Bence'))
+  await listed(storyOf('Bence'))
   const key = 'talvenor-story-settings:anna'
   const changed = { audience: 'private', muted: ['Bence'] }
   kvdChatStoryStorePreferences({ ...kvdChatStoryPreferences(), audience: 'all' })
   localStorage.setItem(key, JSON.stringify(changed))
   dispatchEvent(new StorageEvent('storage', { key }))
   expect(owners()).toEqual([])
-  await kvdChatStoryMarkViewed(story('Réka'), 'anna')
+  await kvdChatStoryMarkViewed(storyOf('Réka'), 'anna')
   expect(JSON.parse(localStorage.getItem(key)!)).toMatchObject(changed)
 })
 
 test('the server hears of a view that it does not know yet', async () => {
   await listed()
-  const own = story('Anna', { view_count: 2, owner_ack_count: 2 })
-  const others = story('Bence')
+  const own = storyOf('Anna', { view_count: 2, owner_ack_count: 2 })
+  const others = storyOf('Bence')
   await kvdChatStoryMarkViewed(own, 'anna')
-  await kvdChatStoryMarkViewed(story('Bence', { seen: true }), 'anna')
+  await kvdChatStoryMarkViewed(storyOf('Bence', { seen: true }), 'anna')
   await kvdChatStoryMarkViewed(others, 'bence')
   await kvdChatStoryMarkViewed(kept('anna', Date.now()), 'anna')
   expect(site.asked('story_mark_viewed')).toEqual([])
@@ -186,7 +172,7 @@ test('the server hears of a view that it does not know yet', async () => {
 
 test('the list is asked for every 15 seconds while stories can be seen', async () => {
   vi.useFakeTimers()
-  site.answer('story_list', () => atOnce({ ok: true, stories: [story('Bence'), story('Anna')] }))
+  site.answer('story_list', () => atOnce({ ok: true, stories: [storyOf('Bence'), storyOf('Anna')] }))
   signIn('Anna')
   kvdChatStorySync()
   await vi.advanceTimersByTimeAsync(14_000)
@@ -200,14 +186,21 @@ test('the list is asked for every 15 seconds while stories can be seen', async (
   await vi.advanceTimersByTimeAsync(15_000)
   expect(owners()).toEqual(['Anna'])
 
+  // Back in the network nobody waits for the next turn.
+  site.answer('story_list', () => atOnce({ ok: true, stories: [storyOf('Bence'), storyOf('Anna')] }))
+  window.dispatchEvent(new Event('online'))
+  kvdChatStorySync()
+  await vi.advanceTimersByTimeAsync(10)
+  expect(owners()).toEqual(['Bence', 'Anna'])
+
   Object.assign(chat, { current: 3, currentConv: group(3, ['Bence']) })
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(site.asked('story_list')).toHaveLength(3)
+  expect(site.asked('story_list')).toHaveLength(4)
 })
 
 test('a story leaves at the moment its day is over', async () => {
   vi.useFakeTimers()
-  site.answer('story_list', () => atOnce({ ok: true, stories: [story('Bence', { created_at: now() - day + 5 })] }))
+  site.answer('story_list', () => atOnce({ ok: true, stories: [storyOf('Bence', { created_at: now() - day + 5 })] }))
   signIn('Anna')
   await vi.advanceTimersByTimeAsync(100)
   expect(owners()).toEqual(['Bence'])
@@ -219,7 +212,7 @@ test('a story leaves at the moment its day is over', async () => {
 })
 
 test('a blocked member is gone at once, whatever an older answer says', async () => {
-  const stories = [story('Bence'), story('Réka')]
+  const stories = [storyOf('Bence'), storyOf('Réka')]
   await listed(...stories)
   let answer = (): void => {}
   site.answer('story_list', () => new Promise((resolve) => (answer = () => resolve({ ok: true, stories }))))
@@ -234,7 +227,7 @@ test('another account closes what is open and sees its own stories only', async 
   const own = kept('anna', Date.now() - 1000)
   await kvdChatStoryTransaction('put', 'anna', own)
   await kvdChatStoryTransaction('put', 'bence', kept('bence', Date.now()))
-  signIn('Anna', false)
+  signIn('Anna', { stories_supported: 0 })
   await vi.waitFor(() => expect(kvdChatStoryOwn()?.id).toBe(own.id))
   expect(site.asked('story_list')).toEqual([])
 
@@ -242,11 +235,24 @@ test('another account closes what is open and sees its own stories only', async 
   page.panel.append(composer)
   composer.showModal()
   Object.assign(kvdChatStory, { composer, status: 'A történet mentve.' })
-  signIn('Bence', false)
+  signIn('Bence', { stories_supported: 0 })
   expect(composer.open).toBe(false)
   expect(kvdChatStory.status).toBe('')
   expect(owners()).toEqual([])
   await vi.waitFor(() => expect(owners()).toEqual(['bence']))
+  kvdChatStory.composer = null
+})
+
+test('the state that follows its copy closes nothing, and only then others’ stories come', async () => {
+  signIn('Anna', { _offline_cached: 1 })
+  const composer = document.createElement('dialog')
+  page.panel.append(composer)
+  composer.showModal()
+  kvdChatStory.composer = composer
+  expect(site.asked('story_list')).toEqual([])
+  await listed(storyOf('Bence'))
+  expect([owners(), composer.open]).toEqual([['Bence'], true])
+  composer.close()
   kvdChatStory.composer = null
 })
 
@@ -258,7 +264,7 @@ test('the device lists by age, and a deleted story is gone', async () => {
     (await kvdChatStoryTransaction(operation, 'anna')).map(({ id }) => id)
   expect(await idsOf('list')).toEqual([newest!.id, older!.id])
   expect(await idsOf('archive')).toEqual([expired!.id, oldest!.id])
-  signIn('Anna', false)
+  signIn('Anna', { stories_supported: 0 })
   await kvdChatStoryLoadLocal('anna', 'delete', newest)
   expect(kvdChatStoryVisible().map(({ id }) => id)).toEqual([older!.id])
 })

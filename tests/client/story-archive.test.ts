@@ -2,17 +2,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../src/styles.css'
 import '../../src/later.css'
-import { chat } from '../../src/core/chat.ts'
 import { kvdChatStoryTransaction } from '../../src/stories/device-stories.ts'
 import { installStoryArchive, kvdChatStoryOpenArchive } from '../../src/stories/story-archive.ts'
-import { kvdChatStoryRefresh, kvdChatStorySync } from '../../src/stories/story-lists.ts'
+import { kvdChatStoryRefresh } from '../../src/stories/story-lists.ts'
 import { kvdChatStory, type Story } from '../../src/stories/story-model.ts'
 import { connectRooms } from './rooms.ts'
-import { now, sampleState, site, startPage } from './fixtures.ts'
+import { now, site, startPage } from './fixtures.ts'
+import { showPixels, signIn, storyOf } from './story-fixtures.ts'
 import { picture, videoFile } from './story-media.ts'
 
 const day = 86_400
-const pixel = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
 const device = 'd'.repeat(32)
 
 installStoryArchive()
@@ -25,24 +24,12 @@ beforeEach(() => {
 
 afterEach(async () => {
   await kvdChatStoryTransaction('delete', 'anna', { id: device })
-  signIn({ me: '' })
+  signIn('')
   vi.restoreAllMocks()
 })
 
-function signIn(fields: object = {}): void {
-  chat.state = sampleState({ stories_supported: 1, ...fields })
-  kvdChatStorySync()
-}
-
-const story = (letter: string, daysAgo: number, fields: Partial<Story> = {}): Story => ({
-  id: letter.repeat(32),
-  owner: 'Anna',
-  kind: 'image',
-  audience: 'all',
-  members: [],
-  created_at: now() - daysAgo * day,
-  ...fields,
-})
+const story = (letter: string, daysAgo: number, fields: Partial<Story> = {}): Story =>
+  storyOf('Anna', { id: letter.repeat(32), created_at: now() - daysAgo * day, ...fields })
 
 async function keep(daysAgo: number, file: Blob, kind: Story['kind'] = 'image'): Promise<void> {
   const createdAt = Date.now() - daysAgo * day * 1000
@@ -57,9 +44,7 @@ const status = () => archive().querySelector('[role="status"]')!.textContent
 const whenLoaded = () => vi.waitFor(() => expect(status()).not.toBe('Betöltés…'))
 
 test('own stories of server and device whose day is over, newest first, open in the viewer', async () => {
-  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(function (this: Element) {
-    this.setAttribute('src', pixel)
-  })
+  showPixels()
   await keep(3, await videoFile(), 'video')
   site.answer('story_archive', {
     ok: true,
@@ -114,7 +99,7 @@ test('another account closes it, and the late answer is dropped; without a serve
   kvdChatStoryOpenArchive()
   const dialog = archive()
   await vi.waitFor(() => expect(site.asked('story_archive')).toHaveLength(1))
-  signIn({ stories_supported: 0 })
+  signIn('Anna', { stories_supported: 0 })
   answer({ ok: true, stories: [story('a', 2)] })
   await vi.waitFor(() => expect(kvdChatStory.archive).toBeNull())
   expect(dialog.querySelector('.kvdChatStoryArchiveTile')).toBeNull()

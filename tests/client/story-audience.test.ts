@@ -7,18 +7,17 @@ import { page } from '../../src/core/page.ts'
 import { kvdChatStoryAudienceText } from '../../src/stories/audience.ts'
 import { kvdChatStoryChooseAudience, kvdChatStoryOpenSettings } from '../../src/stories/audience-dialog.ts'
 import { kvdChatStoryConfirm } from '../../src/stories/story-confirm.ts'
-import { kvdChatStorySync } from '../../src/stories/story-lists.ts'
-import { kvdChatStory, type Story } from '../../src/stories/story-model.ts'
+import { kvdChatStory } from '../../src/stories/story-model.ts'
 import { kvdChatStoryPreferences, kvdChatStoryStorePreferences } from '../../src/stories/story-preferences.ts'
-import { now, sampleState, site, startPage } from './fixtures.ts'
+import { site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
+import { signIn, storyOf } from './story-fixtures.ts'
 
 beforeEach(() => {
   startPage()
   connectRooms()
   kvdChatStory.owner = ''
-  chat.state = sampleState({ stories_supported: 1, stories_people: ['Zoli', 'anna', 'Bence', 'Ágnes', 'bence'] })
-  kvdChatStorySync()
+  signIn('Anna', { stories_people: ['Zoli', 'anna', 'Bence', 'Ágnes', 'bence'] })
 })
 
 afterEach(() => kvdChatStory.editor?.close())
@@ -114,8 +113,7 @@ test('a story that is being made gets the choice, and the settings keep theirs',
 })
 
 test('of a shared story the site is told; when it can’t be changed, the dialog stays and says so', async () => {
-  const id = 'a'.repeat(32)
-  const story: Story = { id, owner: 'Anna', kind: 'image', created_at: now(), audience: 'all', members: [] }
+  const story = storyOf('Anna')
   kvdChatStory.items = [story]
   site.answer('story_set_audience', { ok: false, err: 'server_error' })
   kvdChatStoryChooseAudience({ ...story, owner: 'anna' }, 'edit')

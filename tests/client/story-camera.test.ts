@@ -1,5 +1,7 @@
 /** The story camera with the browser's fake camera: captures, what ends an opening, choosing effects, boomerang, flash. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import '../../src/styles.css'
+import '../../src/later.css'
 import { openStoryCamera } from '../../src/story-camera/camera-185.ts'
 
 type Hook = () => unknown

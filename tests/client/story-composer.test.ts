@@ -2,17 +2,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../src/styles.css'
 import '../../src/later.css'
-import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import type { State } from '../../src/core/records.ts'
 import { kvdChatStoryAcceptFile, kvdChatStorySelectedMedia } from '../../src/stories/pick-media.ts'
 import { kvdChatStoryCompose } from '../../src/stories/story-composer.ts'
-import { kvdChatStorySync } from '../../src/stories/story-lists.ts'
 import { kvdChatStoryCaptureThumbnail } from '../../src/stories/story-media.ts'
-import { kvdChatStory, kvdChatStoryId, type ComposedStory } from '../../src/stories/story-model.ts'
+import { kvdChatStory, type ComposedStory, type Story } from '../../src/stories/story-model.ts'
 import { kvdChatStoryPreferences } from '../../src/stories/story-preferences.ts'
-import { now, sampleState, site, startPage } from './fixtures.ts'
+import { site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
+import { signIn, storyFrom, storyOf } from './story-fixtures.ts'
 import { picture, surfaceOf, videoFile } from './story-media.ts'
 
 const kvdChatHomeSelect = vi.fn()
@@ -26,29 +24,15 @@ beforeEach(async () => {
   kvdChatHomeSelect.mockClear()
   page.panel.dataset.chatHomePage = 'chats'
   file = new File([await picture(60, 80, 'teal')], 'kep.png', { type: 'image/png' })
-  signIn()
+  signIn('Anna', { story_editor_supported: 1 })
 })
 
 afterEach(async () => {
   await whenSaved()
-  signIn({ me: '' })
+  signIn('')
 })
 
-function signIn(fields: Partial<State> = {}): void {
-  chat.state = sampleState({ stories_supported: 1, story_editor_supported: 1, ...fields })
-  kvdChatStorySync()
-}
-
-const composed = (fields: Partial<ComposedStory> = {}): ComposedStory => ({
-  owner: 'anna',
-  id: kvdChatStoryId(),
-  kind: 'image',
-  file,
-  name: file.name,
-  audience: 'all',
-  members: [],
-  ...fields,
-})
+const composed = (fields?: Partial<ComposedStory>) => storyFrom(file, fields)
 
 const composer = (): HTMLDialogElement => page.panel.querySelector<HTMLDialogElement>(':scope > .kvdChatStoryComposer')!
 const publish = (): HTMLButtonElement => composer().querySelector<HTMLButtonElement>('.kvdChatStoryComposerPublish')!
@@ -58,18 +42,7 @@ const whenReady = () => vi.waitFor(() => expect(publish().disabled).toBe(false))
 const whenSaved = () => vi.waitFor(() => expect(kvdChatStory.saving).toBe(false))
 const sent = () => site.asked('story_create').map(({ body }) => body)
 
-const stored = (fields: object = {}) => ({
-  ok: true,
-  story: {
-    id: kvdChatStoryId(),
-    owner: 'Anna',
-    kind: 'image',
-    created_at: now(),
-    audience: 'all',
-    members: [],
-    ...fields,
-  },
-})
+const stored = (fields?: Partial<Story>) => ({ ok: true, story: storyOf('Anna', fields) })
 
 test.each([
   ['IMG.HEIC', '', 'image/heic'],
@@ -160,6 +133,8 @@ test('after a failure the same story can be shared again', async () => {
   publish().click()
   await vi.waitFor(() => expect(composer()).not.toBeNull())
   expect(status()).toBe('A feltöltés nem sikerült. Próbáld újra.')
+  // Whoever writes a message meanwhile presses nothing with the next space.
+  expect(document.activeElement).toBe(composer())
   site.answer('story_create', stored())
   await whenReady()
   expect(status()).toBe('A feltöltés nem sikerült. Próbáld újra.')
@@ -176,7 +151,7 @@ test('a failure that belongs to another member opens nothing', async () => {
   await whenReady()
   publish().click()
   await vi.waitFor(() => expect(sent()).toHaveLength(1))
-  signIn({ me: 'Bence' })
+  signIn('Bence')
   answer({ ok: false })
   await whenSaved()
   expect(composer()).toBeNull()
@@ -194,7 +169,7 @@ test('a story is not shared with people who can no longer be chosen', async () =
 })
 
 test('a server without an editor gets the layers that the story brings', async () => {
-  signIn({ story_editor_supported: 0 })
+  signIn()
   kvdChatStoryCompose(composed({ overlays: [layer] }), 'Ez a történet eddig ezen a készüléken volt mentve.')
   expect(composer().querySelector(':scope > .kvdChatStoryMedia')).not.toBeNull()
   await whenReady()
@@ -237,7 +212,7 @@ test('a video goes up with a still: the one that came with it, or its own', asyn
 })
 
 test('on a device alone the story stays there, with a still', async () => {
-  signIn({ stories_supported: 0 })
+  signIn('Anna', { stories_supported: 0 })
   kvdChatStoryCompose(composed())
   await whenReady()
   expect([publish().ariaLabel, status()]).toEqual(['Mentés a történethez', 'Próbamentés ezen a telefonon'])

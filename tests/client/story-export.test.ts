@@ -77,6 +77,14 @@ test('a video keeps its length and gets the music that was laid under it', async
   expect(Math.max(...sound.getChannelData(0))).toBeGreaterThan(0.1)
 })
 
+test('an effect waits for the frame of a video that was just set back', async () => {
+  const media = (await openStage(await videoFile())) as HTMLVideoElement
+  media.currentTime = 0.2
+  expect(media.readyState).toBeLessThan(media.HAVE_CURRENT_DATA)
+  const sepia = { id: 'sepia', label: 'Sepia', kind: 'color', colors: ['#fff', '#000'], filter: 'sepia(1)' } as const
+  expect(await stage!.prepareEffect(sepia)).toBeTruthy()
+})
+
 test('a recording ends with the page in the background, and at once when it is called off', async () => {
   const media = await openStage(await picture(40, 60, '#0000ff'))
   const mix = { music: { blob: soundFile(0.3), duration: 60, trimmed: true } }

@@ -9,8 +9,11 @@ export function surfaceOf(width: number, height: number, colour = '#0000'): HTML
   return canvas
 }
 
+export const blobOf = (canvas: HTMLCanvasElement): Promise<Blob> =>
+  new Promise((resolve) => canvas.toBlob((blob) => resolve(blob!)))
+
 export const picture = (width: number, height: number, colour: string): Promise<Blob> =>
-  new Promise((resolve) => surfaceOf(width, height, colour).toBlob((blob) => resolve(blob!)))
+  blobOf(surfaceOf(width, height, colour))
 
 /** A tone of 440 Hz as WAV. */
 export const soundFile = (seconds: number, rate = 8000): Blob =>

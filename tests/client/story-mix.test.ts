@@ -1,14 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '../../src/styles.css'
-import {
-  createStoryAudioMix,
-  openSoundMixer,
-  storyStillDuration,
-  type SoundMixerOptions,
-  type StoryMix,
-} from '../../src/story-camera/story-mix-186.ts'
-import { soundFile, surfaceOf, videoFile, wavOf } from './story-media.ts'
+import { createStoryAudioMix, storyStillDuration, type StoryMix } from '../../src/story-camera/story-mix-186.ts'
+import { soundFile, videoFile, wavOf } from './story-media.ts'
+import { button, dialog, mixer, onCancel, onDone, openPanel, slider, status, useSoundPanel } from './story-sounds.ts'
+
+useSoundPanel()
 
 const rate = 8000
 const level = (amount: number, seconds: number) => wavOf(new Float32Array(seconds * rate).fill(amount), rate)
@@ -61,34 +58,6 @@ test('a still story lasts as long as its sound', () => {
   for (const [mix, seconds] of lengths) expect(storyStillDuration(mix)).toBe(seconds)
 })
 
-let dialog: HTMLDialogElement
-let mixer: ReturnType<typeof openSoundMixer> | undefined
-const onDone = vi.fn<SoundMixerOptions['onDone']>()
-const onCancel = vi.fn()
-
-beforeEach(async () => {
-  document.body.innerHTML = '<dialog><button>Hangerő</button></dialog>'
-  dialog = document.querySelector('dialog')!
-  dialog.showModal()
-  // The page may only make sound after a press.
-  await userEvent.click(dialog.querySelector('button')!)
-})
-
-afterEach(() => {
-  mixer?.close()
-  vi.restoreAllMocks()
-  onDone.mockReset()
-  onCancel.mockReset()
-})
-
-function open(options: Partial<SoundMixerOptions> = {}): void {
-  const media = surfaceOf(90, 160, '#00aa00')
-  mixer = openSoundMixer({ dialog, media, owner: '', value: {}, openMusic: false, onDone, onCancel, ...options })
-}
-
-const button = (name: string) => page.getByRole('button', { name, exact: true })
-const status = () => dialog.querySelector('.mx-status')!.textContent
-
 test('levels and tracks change in the panel first, and reach the story with "Kész"', async () => {
   const value: StoryMix = {
     volume: 0.4,
@@ -97,9 +66,8 @@ test('levels and tracks change in the panel first, and reach the story with "Ké
   }
   const video = document.createElement('video')
   video.src = URL.createObjectURL(await videoFile())
-  open({ media: video, value })
+  openPanel({ media: video, value })
   await button('Eredeti hangerő').click()
-  const slider = (name: string) => page.getByRole('slider', { name })
   await expect.element(slider('Eredeti hangerő')).toHaveValue('40')
   await slider('Zene hangereje').fill('25')
   await expect.element(slider('Zene hangereje')).toHaveAttribute('aria-valuetext', '25%')
@@ -122,7 +90,7 @@ test('levels and tracks change in the panel first, and reach the story with "Ké
 })
 
 test('Escape goes back one page at a time, and Tab stays in the panel', async () => {
-  open()
+  openPanel()
   await userEvent.tab({ shift: true })
   await expect.element(button('Szinkron hozzáadása')).toHaveFocus()
   await userEvent.tab()
@@ -136,7 +104,7 @@ test('Escape goes back one page at a time, and Tab stays in the panel', async ()
 
 test('a member speaks over the story', async () => {
   const stopped = vi.spyOn(MediaStreamTrack.prototype, 'stop')
-  open({ value: { voice: { blob: soundFile(1), gain: 0.5 } } })
+  openPanel({ value: { voice: { blob: soundFile(1), gain: 0.5 } } })
   await button('Szinkron cseréje').click()
   await expect.element(button('Felvétel használata')).toBeDisabled()
   await button('Felvétel indítása').click()
@@ -153,7 +121,7 @@ test('a member speaks over the story', async () => {
 })
 
 test('a voice-over ends with the video, and not with half a take', async () => {
-  open({ durationMs: 300 })
+  openPanel({ durationMs: 300 })
   await button('Szinkron hozzáadása').click()
   await button('Felvétel indítása').click()
   await expect.element(button('Felvétel meghallgatása')).toBeVisible()
@@ -162,7 +130,7 @@ test('a voice-over ends with the video, and not with half a take', async () => {
   await button('Szinkron hozzáadása').click()
   await expect.element(button('Felvétel használata')).toBeDisabled()
   mixer!.close()
-  open()
+  openPanel()
   await button('Szinkron hozzáadása').click()
   await button('Felvétel indítása').click()
   await expect.element(button('Felvétel leállítása')).toBeVisible()

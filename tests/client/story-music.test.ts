@@ -1,8 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import { createExcerpt, editEdge, highlights, moveTo } from '../../src/story-camera/excerpt.ts'
-import { openSoundMixer, type SoundMixerOptions } from '../../src/story-camera/story-mix-186.ts'
 import {
   clipWav,
   musicTime,
@@ -12,7 +11,11 @@ import {
   saveMusic,
 } from '../../src/story-camera/story-music-clip-186.ts'
 import { localMusicTags, serverMusic } from '../../src/story-camera/story-music-library-186.ts'
-import { picture, soundFile, surfaceOf } from './story-media.ts'
+import { chooseFile } from './fixtures.ts'
+import { picture, soundFile } from './story-media.ts'
+import { button, dialog, onCancel, onDone, openPanel, slider, status, useSoundPanel } from './story-sounds.ts'
+
+useSoundPanel()
 
 const buffer = (channels: number, seconds: number, rate = 44_100) =>
   new AudioBuffer({ numberOfChannels: channels, length: seconds * rate, sampleRate: rate })
@@ -160,48 +163,13 @@ test('the catalogue keeps to the site', async () => {
   await expect(serverMusic(signal)).rejects.toThrow('A zenelista nem olvasható.')
 })
 
-let dialog: HTMLDialogElement
-let mixer: ReturnType<typeof openSoundMixer> | undefined
-const onDone = vi.fn<SoundMixerOptions['onDone']>()
-const onCancel = vi.fn()
-
-beforeEach(async () => {
-  localStorage.clear()
-  document.body.innerHTML = '<dialog><button>Zene</button></dialog>'
-  dialog = document.querySelector('dialog')!
-  dialog.showModal()
-  // The page may only make sound after a press.
-  await userEvent.click(dialog.querySelector('button')!)
-})
-
-afterEach(() => {
-  mixer?.close()
-  vi.restoreAllMocks()
-  onDone.mockReset()
-  onCancel.mockReset()
-})
-
-function open(options: Partial<SoundMixerOptions> = {}): void {
-  const media = surfaceOf(90, 160, '#00aa00')
-  mixer = openSoundMixer({ dialog, media, owner: 'Anna', value: {}, openMusic: true, onDone, onCancel, ...options })
-}
-
-const button = (name: string) => page.getByRole('button', { name, exact: true })
-const slider = (name: string) => page.getByRole('slider', { name })
-const status = () => dialog.querySelector('.mx-status')!.textContent
 const names = () => [...dialog.querySelectorAll('.mx-row strong')].map((name) => name.textContent)
 
-function chooseFile(selector: string, file: File): void {
-  const chooser = dialog.querySelector<HTMLInputElement>(selector)!
-  const transfer = new DataTransfer()
-  transfer.items.add(file)
-  chooser.files = transfer.files
-  chooser.dispatchEvent(new Event('change'))
-}
+const give = (selector: string, file: File) => chooseFile(dialog.querySelector<HTMLInputElement>(selector)!, file)
 
 test('a member finds a track, marks it and lays a part of it under the story', async () => {
   answerWith([{ id: 7, title: 'Első hó', url: '/assets/elso.ogg' }])
-  open()
+  openPanel({ openMusic: true })
   await expect.element(button('Első hó hozzáadása')).toBeVisible()
   expect(names()).toHaveLength(7)
   await page.getByRole('searchbox').fill(' KORUT')
@@ -229,7 +197,7 @@ test('a member finds a track, marks it and lays a part of it under the story', a
   expect(dialog.querySelector('#kvdStorySoundMixer')).toBeNull()
 
   // The same track again: its part is where it was, and leaving it leads back to the story.
-  open({ value: { music: { ...music, gain: 0.2 } } })
+  openPanel({ openMusic: true, value: { music: { ...music, gain: 0.2 } } })
   await expect.element(slider('Részlet kezdete')).toHaveAttribute('aria-valuenow', '2.000')
   await button('Másik zene választása').click()
   await button('Vissza').click()
@@ -241,17 +209,17 @@ test('a member finds a track, marks it and lays a part of it under the story', a
 test("a member's own music is cut, given a cover and kept", async () => {
   indexedDB.deleteDatabase('talvenor-story-music')
   answerWith([])
-  open({ openMusic: false })
+  openPanel()
   await button('Zene hozzáadása').click()
-  chooseFile('.mx-file', new File([soundFile(0)], 'üres.wav'))
+  give('.mx-file', new File([soundFile(0)], 'üres.wav'))
   await vi.waitFor(() => expect(status()).toBe('Ezt a hangfájlt nem sikerült megnyitni. Válassz másik zenét.'))
   await expect.element(button('Neked')).toBeVisible()
 
-  chooseFile('.mx-file', new File([soundFile(2)], 'Kati - Tavasz.wav'))
+  give('.mx-file', new File([soundFile(2)], 'Kati - Tavasz.wav'))
   await expect.element(button('Kész')).toBeVisible()
-  chooseFile('.me-cover-file', new File(['no picture'], 'x.png'))
+  give('.me-cover-file', new File(['no picture'], 'x.png'))
   await vi.waitFor(() => expect(status()).toBe('Ezt a képet nem sikerült borítóként megnyitni.'))
-  chooseFile('.me-cover-file', new File([await picture(40, 60, '#ff0000')], 'x.png'))
+  give('.me-cover-file', new File([await picture(40, 60, '#ff0000')], 'x.png'))
   await vi.waitFor(() => expect(status()).toBe(''))
   await button('Kész').click()
   await expect.element(button('Zene cseréje')).toBeVisible()

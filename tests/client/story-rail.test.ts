@@ -17,6 +17,7 @@ import { kvdChatStoryLoadList, kvdChatStoryRefresh } from '../../src/stories/sto
 import { kvdChatStory, type Story } from '../../src/stories/story-model.ts'
 import { group, message, now, openFirstConversation, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
+import { storyOf } from './story-fixtures.ts'
 
 const open = vi.fn()
 const pick = vi.fn()
@@ -37,15 +38,9 @@ const idOf = (letter: string): string => letter.repeat(32)
 
 /** The newest first; each is a minute older than the one before. */
 const listOf = (...stories: [id: string, owner: string, fields?: Partial<Story>][]): Story[] =>
-  stories.map(([id, owner, fields], at) => ({
-    id: idOf(id),
-    owner,
-    kind: 'image',
-    created_at: now() - 60 * at - 60,
-    audience: 'all',
-    members: [],
-    ...fields,
-  }))
+  stories.map(([id, owner, fields], at) =>
+    storyOf(owner, { id: idOf(id), created_at: now() - 60 * at - 60, ...fields }),
+  )
 
 const stateWith = (fields: Partial<State> = {}): State =>
   sampleState({ stories_supported: 1, admins: ['Anna', 'Bence', 'Réka', 'Kata'], ...fields })
@@ -79,6 +74,13 @@ test('members with stories stand first, and a press shows the oldest that is new
 
   person('Kata').click()
   await vi.waitFor(() => expect(site.asked('create_private')[0]?.body.target).toBe('Kata'))
+  const hide = (name: string) => (kvdChatStory.items = stories.filter(({ owner }) => owner !== name))
+  hide('Bence')
+  kvdChatStoryRefresh()
+  person('Bence').click()
+  await vi.waitFor(() => expect(site.asked('create_private')[1]?.body.target).toBe('Bence'))
+  hide('')
+  kvdChatStoryRefresh()
 
   // The site of the tests has no pictures: what doesn't load leaves the face.
   await vi.waitFor(() => expect(find('.kvdQxHomeStories .kvdChatStoryThumbnail')).toBeNull())

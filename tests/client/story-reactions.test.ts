@@ -8,21 +8,14 @@ import { kvdStoryPreviewAttach187, kvdStoryResetPreviews187 } from '../../src/st
 import { kvdStoryFlightQueue187, kvdStoryRuns187, type ReactionRun } from '../../src/stories/flight-queue.ts'
 import { kvdChatStoryListenForReactions, kvdStoryReactionReader187 } from '../../src/stories/reaction-feed.ts'
 import { kvdChatStoryFlyReaction } from '../../src/stories/reaction-flights.ts'
-import { kvdChatStory, type Story, type StoryViewer } from '../../src/stories/story-model.ts'
+import { kvdChatStory, type StoryViewer } from '../../src/stories/story-model.ts'
 import { kvdStoryGlyph187 } from '../../src/stories/story-reactions.ts'
 import { kvdChatStoryOwnerViewers } from '../../src/stories/viewers-panel.ts'
 import { atOnce } from './at-once.ts'
-import { now, sampleState, site, startPage } from './fixtures.ts'
+import { sampleState, site, startPage } from './fixtures.ts'
+import { storyOf } from './story-fixtures.ts'
 
-const story: Story = {
-  id: '0a'.repeat(16),
-  owner: 'Anna',
-  kind: 'image',
-  audience: 'all',
-  members: [],
-  created_at: now(),
-  view_count: 4,
-}
+const story = storyOf('Anna', { view_count: 4 })
 const picture = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="90" height="160"/>')}`
 
 beforeEach(() => {
@@ -238,6 +231,8 @@ describe('the viewers', () => {
     answers[1]!({ ok: true, viewers: [{ name: 'Bence' }] })
     await vi.waitFor(() => expect(text(viewers.panel, 'Total')).toBe('1 néző'))
     expect(answers).toHaveLength(2)
+    const place = (selector: string) => viewers.summary.querySelector(selector)!.getBoundingClientRect()
+    expect(place('.kvdChatStoryOwnerCount').left).toBeGreaterThan(place('.kvdPelorixAvatar').right)
   })
 
   test('while their panel is open, the story waits in a frame and its reactions can be played again', async () => {

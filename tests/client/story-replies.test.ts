@@ -8,14 +8,16 @@ import { page, publish } from '../../src/core/page.ts'
 import type { State } from '../../src/core/records.ts'
 import { kvdChatStoryReplyPreview } from '../../src/message-view/story-preview.ts'
 import { addMessages } from '../../src/message-view/message-row.ts'
+import { messageRows } from '../../src/message-view/row-lookup.ts'
+import { kvdChatGroupIncomingMessages } from '../../src/message-view/runs.ts'
 import { kvdChatStoryReplyBar, type StoryReplyBar } from '../../src/stories/reply-bar.ts'
-import type { Story } from '../../src/stories/story-model.ts'
 import { atOnce } from './at-once.ts'
 import { connectRooms } from './rooms.ts'
 import { message, openFirstConversation, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import { storyOf } from './story-fixtures.ts'
 
 const id = '0123456789abcdef'.repeat(2)
-const story: Story = { id, owner: 'Bence', kind: 'image', audience: 'all', members: [] }
+const story = storyOf('Bence', { id })
 const conversation = { ok: true, conversation_id: 1, my_can_write: 1, target: 'bence', members: ['Bence', 'anna'] }
 
 let dialog: HTMLDialogElement
@@ -114,9 +116,9 @@ test('a passing trouble costs no reaction, a refusal those that wait', async () 
 
 test('an answer that failed stays in its field and keeps its nonce until it is changed', async () => {
   openBar()
-  const answers = [{ ...conversation, members: ['Bence'] }, conversation]
+  const answers = [{ ...conversation, members: ['Bence'] }, conversation, conversation]
   site.answer('create_private', () => atOnce(answers.shift()!))
-  const field = bar.form.querySelector('input')!
+  let field = bar.form.querySelector('input')!
   const send = async (expected: string) => {
     status.textContent = ''
     await userEvent.keyboard('{Enter}')
@@ -127,18 +129,24 @@ test('an answer that failed stays in its field and keeps its nonce until it is c
   await send('Erre a történetre már nem válaszolhatsz.')
   site.answer('send', { ok: false, err: 'server_error' })
   await send('A válasz nem küldhető el. Próbáld újra.')
+
+  // The story closes meanwhile, and is opened again.
+  dialog.close()
+  openBar()
+  field = bar.form.querySelector('input')!
+  field.focus()
   await send('A válasz nem küldhető el. Próbáld újra.')
   site.answer('send', { ok: true })
   await userEvent.fill(field, 'Hol ez?')
   await send('Válasz elküldve.')
   expect(sent().map(({ body }) => body)).toEqual(['Szép!', 'Szép!', 'Hol ez?'])
   expect(new Set(sent().map(({ client_nonce }) => client_nonce)).size).toBe(2)
-  expect([field.value, bar.paused, site.asked('create_private').length]).toEqual(['', false, 2])
+  expect([field.value, bar.paused, site.asked('create_private').length]).toEqual(['', false, 3])
 })
 
 test('what was sent goes out although the story is closed, but not for another member', async () => {
   let open = () => {}
-  site.answer('create_private', () => new Promise((done) => (open = () => done(conversation))))
+  site.answer('create_private', () => new Promise((done) => (open = () => done(atOnce(conversation)))))
   openBar()
   await userEvent.fill(bar.form.querySelector('input')!, 'Szia!')
   await userEvent.keyboard('{Enter}')
@@ -154,13 +162,15 @@ test('what was sent goes out although the story is closed, but not for another m
     ).toEqual(['Szia!', '❤️']),
   )
 
+  useOwnClock()
   openBar()
   tap('like')
   dialog.close()
-  await vi.waitFor(() => expect(site.asked('create_private')).toHaveLength(2))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(site.asked('create_private')).toHaveLength(2)
   chat.state = sampleState({ me: 'Réka', stories_csrf: 'other' })
   open()
-  await new Promise((done) => setTimeout(done, 50))
+  await vi.advanceTimersByTimeAsync(5000)
   expect(sent()).toHaveLength(2)
 })
 
@@ -234,4 +244,14 @@ test.each([
     address && 'Történet',
   ])
   expect(kvdChatStoryReplyPreview({ client_nonce, deleted_at: 5 }).toString()).toBe('')
+})
+
+test('reactions in a row show their story once', () => {
+  openFirstConversation()
+  const reaction = (at: number, storyId: string) =>
+    message(at, { client_nonce: nonce('image', `r${at}.${digits.slice(3)}`, storyId), body: '❤️' })
+  addMessages([reaction(1, id), reaction(2, id), reaction(3, digits), reaction(4, digits)])
+  kvdChatGroupIncomingMessages(messageRows())
+  const previews = [...page.log.querySelectorAll('.kvdChatStoryReplyPreview')]
+  expect(previews.map((preview) => preview.checkVisibility())).toEqual([true, false, true, false])
 })

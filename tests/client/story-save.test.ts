@@ -1,19 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import { kvdChatStorySave } from '../../src/stories/save-story.ts'
 import { kvdChatStoryDownload } from '../../src/stories/story-download.ts'
-import { kvdChatStoryLoadList, kvdChatStorySync } from '../../src/stories/story-lists.ts'
+import { kvdChatStoryLoadList } from '../../src/stories/story-lists.ts'
 import {
   kvdChatStory,
-  kvdChatStoryId,
   kvdChatStoryMediaPath,
   type ComposedStory,
   type DeviceStory,
-  type Story,
 } from '../../src/stories/story-model.ts'
 import { kvdChatStoryUploading, kvdChatStoryVisible } from '../../src/stories/visible-stories.ts'
-import { now, sampleState, site, startPage } from './fixtures.ts'
+import { site, startPage } from './fixtures.ts'
+import { signIn, storyFrom, storyOf } from './story-fixtures.ts'
 
 beforeEach(() => {
   startPage()
@@ -22,40 +20,19 @@ beforeEach(() => {
 
 afterEach(() => {
   vi.restoreAllMocks()
-  signIn('', false)
+  signIn('', { stories_supported: 0 })
   Object.assign(window, { PelorixNative: undefined })
 })
 
-function signIn(me: string, server: boolean): void {
-  chat.state = sampleState({ me, stories_supported: server ? 1 : 0, stories_csrf: 'secret' })
-  kvdChatStorySync()
+const composed = (fields: Partial<ComposedStory> = {}): ComposedStory => {
+  const file = new File(['a kép bájtjai'], 'kep.png', { type: 'image/png' })
+  return storyFrom(file, { audience: 'only', members: ['Bence'], ...fields })
 }
-
-const composed = (fields: Partial<ComposedStory> = {}): ComposedStory => ({
-  owner: 'anna',
-  id: kvdChatStoryId(),
-  kind: 'image',
-  file: new File(['a kép bájtjai'], 'kep.png', { type: 'image/png' }),
-  name: 'kep.png',
-  audience: 'only',
-  members: ['Bence'],
-  ...fields,
-})
-
-const stored = (fields: Partial<Story> = {}): Story => ({
-  id: kvdChatStoryId(),
-  owner: 'Anna',
-  kind: 'image',
-  created_at: now(),
-  audience: 'all',
-  members: [],
-  ...fields,
-})
 
 const shownIds = (): string[] => kvdChatStoryVisible().map(({ id }) => id)
 
 test('a story goes up in one form, shows meanwhile, and an older list does not hide it', async () => {
-  signIn('Anna', true)
+  signIn('Anna')
   const { fetch } = window
   const forms: FormData[] = []
   vi.spyOn(window, 'fetch').mockImplementation((address, options) => {
@@ -65,7 +42,7 @@ test('a story goes up in one form, shows meanwhile, and an older list does not h
   let answerList = (): void => {}
   site.answer('story_list', () => new Promise((done) => (answerList = () => done({ ok: true, stories: [] }))))
   const list = kvdChatStoryLoadList('anna')
-  const story = stored()
+  const story = storyOf('Anna')
   site.answer('story_create', { ok: true, story })
 
   const poster = new Blob(['kocka'], { type: 'image/jpeg' })
@@ -93,13 +70,13 @@ test('a story goes up in one form, shows meanwhile, and an older list does not h
 })
 
 test('a picture goes without a still; a refusal has its reason', async () => {
-  signIn('Anna', true)
+  signIn('Anna')
   site.answer('story_create', { ok: false, err: 'invalid_audience_members' })
   const thumbnail = new Blob(['kocka'], { type: 'image/jpeg' })
   expect(await kvdChatStorySave(composed({ thumbnail }), false, true)).toBe(false)
   expect(site.asked('story_create')[0]!.body).not.toHaveProperty('poster')
   expect(kvdChatStory.status).toContain('már nem választható')
-  site.answer('story_create', { ok: true, story: stored({ owner: 'Bence' }) })
+  site.answer('story_create', { ok: true, story: storyOf('Bence') })
   expect(await kvdChatStorySave(composed(), false, true)).toBe(false)
   expect([kvdChatStory.status, shownIds()]).toEqual(['', []])
   expect(await kvdChatStorySave(composed({ owner: 'bence' }), false, true)).toBe(false)
@@ -108,19 +85,19 @@ test('a picture goes without a still; a refusal has its reason', async () => {
 })
 
 test('an answer for somebody who has signed out meanwhile is dropped', async () => {
-  signIn('Anna', true)
+  signIn('Anna')
   site.answer('story_create', () => {
-    signIn('Bence', true)
-    return { ok: true, story: stored() }
+    signIn('Bence')
+    return { ok: true, story: storyOf('Anna') }
   })
   expect(await kvdChatStorySave(composed(), false, true)).toBe(false)
   expect([kvdChatStory.items, kvdChatStory.status, kvdChatStory.saving]).toEqual([[], '', false])
 })
 
 test('another audience replaces the story where it stands', async () => {
-  const [newer, story] = [stored(), stored()]
+  const [newer, story] = [storyOf('Anna'), storyOf('Anna')]
   site.answer('story_list', { ok: true, stories: [newer, story] })
-  signIn('Anna', true)
+  signIn('Anna')
   await vi.waitFor(() => expect(shownIds()).toHaveLength(2))
   site.answer('story_set_audience', ({ body }) => ({ ok: true, story: { ...story, audience: body.audience } }))
   expect(await kvdChatStorySave({ ...story, audience: 'friends' }, true, true)).toBe(true)
@@ -129,7 +106,7 @@ test('another audience replaces the story where it stands', async () => {
 })
 
 test('without a server for stories they stay on the device, with bytes of their own', async () => {
-  signIn('Anna', false)
+  signIn('Anna', { stories_supported: 0 })
   const put = vi.spyOn(IDBObjectStore.prototype, 'put')
   const story = composed({ thumbnail: Promise.resolve(null) })
   expect(await kvdChatStorySave(story, false, false)).toBe(true)
@@ -145,7 +122,7 @@ test('without a server for stories they stay on the device, with bytes of their 
 })
 
 test('a device that can not keep a story says why', async () => {
-  signIn('Anna', false)
+  signIn('Anna', { stories_supported: 0 })
   const short = new File(['a kép bájtjai'], 'kep.png')
   vi.spyOn(short, 'arrayBuffer').mockResolvedValue(new ArrayBuffer(3))
   const put = vi.spyOn(IDBObjectStore.prototype, 'put')
@@ -167,7 +144,7 @@ function openViewer(): HTMLDialogElement {
 }
 
 test('the app takes a file in pieces, and learns when nobody wants it any more', async () => {
-  signIn('Anna', false)
+  signIn('Anna', { stories_supported: 0 })
   const bytes = new Uint8Array(60_000).map((_, at) => at % 251)
   const story = {
     ...composed({ file: new Blob([bytes], { type: 'video/mp4' }) }),
@@ -204,7 +181,7 @@ test('everywhere else a story is a download', async () => {
     const link = press.target as HTMLAnchorElement
     links.push(`${link.getAttribute('href')} ${link.download}`)
   })
-  const story = stored({ kind: 'video' })
+  const story = storyOf('Anna', { kind: 'video' })
   const address = kvdChatStoryMediaPath(story)
   expect(await kvdChatStoryDownload(story, address, false, dialog)).toBe(true)
   await kvdChatStoryDownload({ ...story, name: 'nyár.webm' }, 'blob:x', true, dialog)

@@ -5,8 +5,8 @@ import { build, html } from '../../src/core/text.ts'
 import { makeMusicSticker } from '../../src/story-camera/story-music-sticker-186.ts'
 import { openStickerPicker, type StickerPickerOptions } from '../../src/story-camera/story-stickers-182.ts'
 import type { StoryLayerSpec, StudioPage } from '../../src/story-camera/story-layer.ts'
-import { site, startPage } from './fixtures.ts'
-import { picture, surfaceOf } from './story-media.ts'
+import { chooseFile, site, startPage } from './fixtures.ts'
+import { blobOf, picture, surfaceOf } from './story-media.ts'
 
 let dialog: HTMLDialogElement
 let picker: StudioPage
@@ -172,15 +172,8 @@ test("the member's own stickers leave the screen with the member", async () => {
   publish('kvdChatStickerBridge', undefined)
 })
 
-function choose(file: Blob): void {
-  const chooser = sheet()!.querySelector<HTMLInputElement>('input[type="file"]')!
-  const files = new DataTransfer()
-  files.items.add(new File([file], 'fotó.png', { type: file.type }))
-  chooser.files = files.files
-  chooser.dispatchEvent(new Event('change'))
-}
-
-const blobOf = (canvas: HTMLCanvasElement) => new Promise<Blob>((resolve) => canvas.toBlob((blob) => resolve(blob!)))
+const choose = (file: Blob) =>
+  chooseFile(sheet()!.querySelector('input[type="file"]')!, new File([file], 'fotó.png', { type: file.type }))
 
 /** A red disc before a wall that gets darker. */
 function photo(): Promise<Blob> {
@@ -245,6 +238,10 @@ test('what a finger draws around is cut out; a slip changes nothing', async () =
       )
     event('pointerdown', points[0]!)
     for (const point of points) event('pointermove', point)
+    // Another finger touches the photo meanwhile.
+    for (const type of ['pointermove', 'pointerup', 'lostpointercapture']) {
+      preview.dispatchEvent(new PointerEvent(type, { clientX: box.left, clientY: box.top }))
+    }
     event('pointerup', points.at(-1)!)
     event('lostpointercapture', points.at(-1)!)
   }

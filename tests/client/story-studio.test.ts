@@ -1,22 +1,19 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { chat } from '../../src/core/chat.ts'
 import { page, pageGlobal, publish } from '../../src/core/page.ts'
 import { kvdChatStoryCompose } from '../../src/stories/story-composer.ts'
-import { kvdChatStorySync } from '../../src/stories/story-lists.ts'
-import { kvdChatStoryId } from '../../src/stories/story-model.ts'
 import { buildCameraDialog } from '../../src/story-camera/camera-dialog.ts'
 import { addEffectCaption } from '../../src/story-camera/effect-caption.ts'
 import type { StoryLayer } from '../../src/story-camera/story-layer.ts'
 import { createStoryStage } from '../../src/story-camera/story-stage-186.ts'
 import { attachStoryStudio } from '../../src/story-camera/story-studio-186.ts'
-import { sampleState, site, startPage } from './fixtures.ts'
+import { site, startPage } from './fixtures.ts'
+import { signIn, storyFrom } from './story-fixtures.ts'
 import { picture, surfaceOf } from './story-media.ts'
 
 beforeEach(() => {
   startPage()
   page.panel.dataset.chatHomePage = 'chats'
-  chat.state = sampleState({ stories_supported: 1, stories_csrf: 'secret' })
-  kvdChatStorySync()
+  signIn()
   publish('kvdChatStickerBridge', { owner: () => 'anna' })
   // Made-up pointers can't be captured.
   vi.spyOn(Element.prototype, 'setPointerCapture').mockReturnValue()
@@ -34,17 +31,10 @@ const button = (name: string) => composer()!.querySelector<HTMLButtonElement>(`b
 const openPage = () => composer()!.dataset.studioPage
 const ready = () => vi.waitFor(() => expect(button('Azonnali megosztás').disabled).toBe(false))
 
+const newStory = async () => storyFrom(new File([await picture(90, 160, '#0000ff')], 'kép.png'))
+
 async function openStudio(): Promise<void> {
-  const file = await picture(90, 160, '#0000ff')
-  kvdChatStoryCompose({
-    owner: 'anna',
-    id: kvdChatStoryId(),
-    kind: 'image',
-    file,
-    name: 'kép.png',
-    audience: 'all',
-    members: [],
-  })
+  kvdChatStoryCompose(await newStory())
   attachStoryStudio(composer()!)
   await ready()
 }
@@ -71,6 +61,14 @@ test('one way back leads through everything that is open', async () => {
 
   button('Közönség').title = 'Csak ismerősök'
   await vi.waitFor(() => expect(button('Közönség').textContent).toContain('Csak ismerősök'))
+})
+
+test('an editor that comes late leaves a text that is being written alone', async () => {
+  signIn('Anna', { story_editor_supported: 1 })
+  kvdChatStoryCompose(await newStory())
+  composer()!.querySelector<HTMLElement>('.kvdStoryEditTools button')!.click()
+  attachStoryStudio(composer()!)
+  expect(composer()!.querySelector('.studio-tools')).toBeNull()
 })
 
 test('an edit survives the failure of its upload', async () => {
@@ -104,6 +102,26 @@ test('an edit survives the failure of its upload', async () => {
   button('Azonnali megosztás').click()
   await vi.waitFor(() => expect(uploads[1]?.name).toBe('kép.png'))
   await vi.waitFor(() => expect(composer()).toBeTruthy())
+})
+
+test('a text that is written on keeps the side that it is aligned to', async () => {
+  await openStudio()
+  const write = async (text: string) => {
+    const field = composer()!.querySelector('textarea')!
+    field.value = text
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+    composer()!.querySelector<HTMLElement>('.type-done')!.click()
+    await vi.waitFor(() => expect(openPage()).toBeUndefined())
+    const { left, width } = layer().style
+    return { width: parseFloat(width), right: parseFloat(left) + parseFloat(width) / 2 }
+  }
+  const layer = () => composer()!.querySelector<HTMLElement>('.studio-layer')!
+  button('Szöveg').click()
+  const short = await write('Nyár')
+  layer().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  const long = await write('Nyár végén')
+  expect(long.width).toBeGreaterThan(1.5 * short.width)
+  expect(long.right).toBeCloseTo(short.right)
 })
 
 test('layers follow fingers, keys and the trash', async () => {

@@ -10,7 +10,7 @@ let page: StudioPage
 let done: StoryLayerSpec[]
 let cancelled: number
 
-beforeEach(async () => {
+beforeEach(() => {
   document.body.innerHTML = ''
   dialog = build<HTMLDialogElement>(html`
     <dialog style="position: fixed; inset: 0; width: 360px; height: 640px; margin: 0; padding: 0; border: 0">
@@ -23,8 +23,6 @@ beforeEach(async () => {
   dialog.showModal()
   done = []
   cancelled = 0
-  // The sheet lays the page out.
-  await vi.waitFor(() => expect(document.querySelector<HTMLLinkElement>('#kvd-story-text-182')?.sheet).toBeTruthy())
 })
 
 function open(options: Partial<TextEditorOptions> = {}): void {
@@ -60,18 +58,18 @@ test('a text becomes a layer of the size and at the place at which it was writte
   publish('KVDStoryTextInput', { postMessage: (message: string) => told.push(message) })
   open()
   expect(input().placeholder).toBe('Kezdj el írni vagy @megjelölni')
-  write('Ősz van')
+  write('Ősz van ')
   const layer = await finish()
-  expect(layer).toMatchObject({ kind: 'text', label: 'Ősz van' })
+  expect(layer).toMatchObject({ kind: 'text', label: 'Ősz van ' })
   expect(layer.value).toEqual({
-    text: 'Ősz van',
+    text: 'Ősz van ',
     font: 'classic',
     style: 'outline',
     color: '#ffffff',
     align: 'right',
   })
-  // New texts stand at the right edge, about in the middle.
-  expect(layer.x! + layer.width / 2).toBeGreaterThan(0.9)
+  // New texts stand at the right edge, whatever space follows them, and about in the middle.
+  expect(layer.x! + layer.width / 2).toBeGreaterThan(0.96)
   expect(layer.x! + layer.width / 2).toBeLessThanOrEqual(1)
   expect(layer.y).toBeGreaterThan(0.35)
   expect(layer.y).toBeLessThan(0.6)

@@ -3,27 +3,25 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
+import { qxDraftKey } from '../../src/composer/drafts.ts'
 import { chat } from '../../src/core/chat.ts'
-import { kvdChatStoryRefresh, kvdChatStorySync } from '../../src/stories/story-lists.ts'
+import { recall } from '../../src/core/device-store.ts'
+import { kvdQxConversationIntentBeginV753 } from '../../src/core/intent.ts'
+import { kvdChatStoryRefresh } from '../../src/stories/story-lists.ts'
 import { kvdChatStory, type Story, type StoryArchive } from '../../src/stories/story-model.ts'
 import { installStoryViewer, kvdChatStoryOpen } from '../../src/stories/story-viewer.ts'
 import { connectRooms } from './rooms.ts'
-import { now, sampleState, site, startPage } from './fixtures.ts'
-
-const pixel = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+import { now, site, startPage } from './fixtures.ts'
+import { showPixels, signIn, storyOf } from './story-fixtures.ts'
 
 beforeAll(installStoryViewer)
 
 beforeEach(() => {
   startPage()
   connectRooms()
-  chat.state = sampleState({ stories_supported: 1, stories_csrf: 'secret' })
-  // The site of the tests has no pictures.
-  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(function (this: Element) {
-    this.setAttribute('src', pixel)
-  })
+  showPixels()
   vi.spyOn(Element.prototype, 'setPointerCapture').mockReturnValue()
-  kvdChatStorySync()
+  signIn()
 })
 
 afterEach(() => {
@@ -40,14 +38,8 @@ function listStories(...stories: (Partial<Story> & { id: string })[]): Story[] {
 }
 
 const longId = (letter: string) => letter.repeat(32)
-const serverStory = ({ id, ...fields }: Partial<Story> & { id: string }): Story => ({
-  id: longId(id),
-  owner: 'Bence',
-  kind: 'image',
-  audience: 'all',
-  members: [],
-  ...fields,
-})
+const serverStory = ({ id, ...fields }: Partial<Story> & { id: string }): Story =>
+  storyOf('Bence', { id: longId(id), ...fields })
 
 const dialog = () => kvdChatStory.dialog!
 const shown = () => (kvdChatStory.dialog?.open ? kvdChatStory.dialog.story.id[0] : undefined)
@@ -139,6 +131,24 @@ test.each([
   expect(shown()).toBe(closes ? undefined : 'a')
 })
 
+test('what was being written when the story went waits in the conversation with its author', async () => {
+  chat.state!.story_replies_supported = 1
+  const [story] = listStories({ id: 'a' })
+  kvdChatStoryOpen(story)
+  await userEvent.fill(button('Válasz a történetre'), 'Hol ez?')
+  kvdChatStory.items = []
+  kvdChatStoryRefresh()
+  expect(kvdChatStory.status).toBe('Ez a történet már nem érhető el.')
+  await vi.waitFor(() => expect(recall(qxDraftKey(1))).toBe('Hol ez?'))
+})
+
+test('a conversation that opens from a notification is not covered', () => {
+  const [story] = listStories({ id: 'a' })
+  kvdChatStoryOpen(story)
+  kvdQxConversationIntentBeginV753('push')
+  expect(shown()).toBeUndefined()
+})
+
 test('the sheet of an own story holds it, and Escape leaves one layer after the other', async () => {
   const [own] = listStories({ id: 'a', owner: 'Anna', view_count: 3 })
   kvdChatStoryOpen()
@@ -184,10 +194,7 @@ test.each([
 ])('a deleted story leads to %s', async (_, deleted, next) => {
   const all = next ? ['c', 'b'] : ['a']
   listStories(...all.map((id) => ({ id, owner: 'Anna' })))
-  site.answer('story_delete', ({ body }) => {
-    kvdChatStory.items = kvdChatStory.items.filter(({ id }) => id !== body.id)
-    return { ok: true }
-  })
+  site.answer('story_delete', { ok: true })
   kvdChatStoryOpen(kvdChatStory.items.find(({ id }) => id === longId(deleted)))
   button('Fénykép törlése').click()
   const answer = () => document.querySelector<HTMLElement>('.kvdChatStoryConfirm [value="accept"]')!

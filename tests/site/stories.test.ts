@@ -1,25 +1,20 @@
 /** Stories on the server: who gets to see them, for how long, and what their owner learns of those who did. */
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import Database from 'libsql'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startSite, until, type Answer, type SignedIn, type TestSite } from './server.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { anna, bence, reka, shareSite, site, until, type Answer, type SignedIn } from './server.ts'
 
-let site: TestSite
-let anna: SignedIn
-let bence: SignedIn
-let reka: SignedIn
+shareSite({ members: ['Anna', 'Bence', 'Réka', 'Dani'] })
+
 /** No friend of Anna's. */
 let dani: SignedIn
 
 beforeAll(async () => {
-  site = await startSite({ members: ['Anna', 'Bence', 'Réka', 'Dani'] })
-  ;[anna, bence, reka, dani] = (await Promise.all(
-    ['Anna', 'Bence', 'Réka', 'Dani'].map((name) => site.signIn(name)),
-  )) as [SignedIn, SignedIn, SignedIn, SignedIn]
+  dani = await site.signIn('Dani')
   await post(anna, 'friend_remove', { peer: 'Dani' })
 })
-afterAll(() => site.stop())
 
 const bytes = (text: string) => Buffer.from(text, 'latin1')
 const photo = bytes('\xff\xd8\xff\xe0 photo')
@@ -127,6 +122,37 @@ test('refuses what is no story, and audiences of strangers', async () => {
     expect(await bence.api(action, { id: story.id }), action).toEqual({ ok: false, err: 'story_not_found' })
   }
   expect(await sees(reka, story)).toBe(true)
+})
+
+test('an upload that breaks off leaves nothing behind', async () => {
+  const files = (folder: string) => readdirSync(join(site.dataFolder, folder)).length
+  const before = [files('uploads'), (await listed(anna)).length]
+  const { host, hostname, port } = new URL(site.address)
+  const line = connect(Number(port), hostname)
+  const headers = {
+    Host: host,
+    Origin: site.address,
+    Cookie: anna.cookie,
+    'X-Chat-Story-CSRF': (await anna.api('state')).stories_csrf,
+    'Content-Type': 'multipart/form-data; boundary=x',
+    'Content-Length': '2000000',
+  }
+  line.write(
+    [
+      'POST /chat/?api=story_create HTTP/1.1',
+      ...Object.entries(headers).map((header) => header.join(': ')),
+      '',
+      '--x',
+      'Content-Disposition: form-data; name="file"; filename="a.jpg"',
+      '',
+      photo.toString('latin1'),
+    ].join('\r\n'),
+    'latin1',
+  )
+  await until(() => files('temporary') === 1)
+  line.destroy()
+  await until(() => files('temporary') === 0)
+  expect([files('uploads'), (await listed(anna)).length]).toEqual(before)
 })
 
 test('who hides or blocks shares no stories in either direction', async () => {
@@ -316,13 +342,7 @@ test('the catalogues of music and effects name what is there', async () => {
     expect(types).toEqual(['audio/ogg', 'image/jpeg'])
   }
   const effects = await (await fetch(`${site.address}/assets/app.php?component=story-camera-effects`)).json()
-  expect(effects.map(({ kind }: Answer) => kind)).toEqual([
-    'color',
-    'color',
-    'color',
-    'face',
-    'face',
-    'blur',
-    'background',
-  ])
+  const pictures = effects.flatMap(({ image }: Answer) => image ?? [])
+  expect(pictures.length).toBeGreaterThan(0)
+  expect(pictures.filter((name: string) => !existsSync(`art/story-camera/media/${name}`))).toEqual([])
 })

@@ -41,7 +41,7 @@ test('a story is answered while it is watched, and its author finds the answer u
   const [bence, author] = await Promise.all([arrive('Bence'), arrive('Réka', 'desktop')])
   await bence.page.getByRole('button', { name: 'Réka története' }).tap()
   const viewer = bence.page.getByRole('dialog', { name: 'Réka' })
-  for (let taps = 0; taps < 3; taps++) await viewer.getByRole('button', { name: 'Szív' }).tap()
+  await viewer.getByRole('button', { name: 'Szív' }).tap()
   await viewer.getByText('Reakció elküldve.').waitFor()
   const field = viewer.getByRole('textbox', { name: 'Válasz a történetre' })
   await field.fill('Hol van ez?')

@@ -62,7 +62,7 @@ async function* messageRows(site, times) {
   const own = { what: 'Enter until the own message stands in the log', needs: [], goal: 48, elsewhere: true }
   const drawn = { what: '… and is drawn', needs: [] }
   const theirs = { what: 'Enter until the other member can read it', needs: [], goal: 58, elsewhere: true }
-  const gathered = { what: '… less the time that events gather', needs: [], goal: 58, elsewhere: true }
+  const gathered = { what: '… less the time that events gather', needs: [], floor: [], goal: 2 }
   const loaded = { what: 'Frame of the socket until the message stands, less that time', needs: [] }
   for (let run = 0; run < times; run++) {
     const text = `Üzenet ${run} ${Math.random()}`
@@ -77,8 +77,55 @@ async function* messageRows(site, times) {
     gathered.needs.push(whole - gathering)
     loaded.needs.push(end - at['ask messages'])
   }
-  yield* [own, drawn, theirs, gathered, loaded]
+  const row = await reader.evaluate(() => [...document.querySelectorAll('.kvdPelorixMsg')].at(-1).outerHTML)
+  const markup = await reader.locator('#kvdPelorixLog').innerHTML()
   await Promise.all([writer.leave(), reader.leave()])
+  gathered.floor = await bareRoad(site, conversation, { row, markup }, times)
+  yield* [own, drawn, theirs, gathered, loaded]
+}
+
+/** The road of a message without the client: a request, a frame, a request, and a finished row. */
+async function bareRoad(site, { id, newest }, { row, markup }, times) {
+  const [writer, reader] = [
+    await site.visit({ device: 'desktop', member: site.writer, client: false }),
+    await site.visit({ client: false }),
+  ]
+  await insertAtOnce(reader, markup)
+  await reader.evaluate(
+    ([address, row]) => {
+      const log = document.getElementById('kvdPelorixLog')
+      const socket = new WebSocket(window.__kvdPelorixRealtimeUrl)
+      const show = async (drawn) => {
+        JSON.parse(await (await fetch(address)).text())
+        log.insertAdjacentHTML('beforeend', row)
+        log.scrollTo(0, log.scrollHeight)
+        drawn(performance.timeOrigin + (await stopwatch.until(() => true, { painted: true })).end)
+      }
+      window.receive = () => {
+        window.received = new Promise((drawn) => {
+          socket.onmessage = ({ data }) => JSON.parse(data).kind === 'message' && show(drawn)
+        })
+      }
+      return new Promise((open) => (socket.onopen = open))
+    },
+    [`?api=messages&conversation_id=${id}&after=${newest}&limit=1`, row],
+  )
+  const needs = []
+  for (let run = 0; run < times; run++) {
+    await reader.evaluate(() => window.receive())
+    const sent = await writer.evaluate(
+      (message) => {
+        const at = performance.timeOrigin + performance.now()
+        const headers = { 'Content-Type': 'application/json' }
+        void fetch('?api=send', { method: 'POST', headers, body: JSON.stringify(message) })
+        return at
+      },
+      { conversation_id: id, body: `Üzenet ${run}`, client_nonce: `bench.${Math.random()}` },
+    )
+    needs.push((await reader.evaluate(() => window.received)) - sent)
+  }
+  await Promise.all([writer.leave(), reader.leave()])
+  return needs
 }
 
 /**
