@@ -3,6 +3,7 @@
  * viewer's dialog over after the last story and leaves by itself.
  */
 import { me } from '../core/chat.ts'
+import { ignoreSecondTap } from '../core/second-tap.ts'
 import { fileChooser } from './file-chooser.ts'
 import { creatorSurface, outroSurface, photoTile } from './gallery-markup.ts'
 import { startCountdown } from './outro-countdown.ts'
@@ -75,6 +76,8 @@ export function kvdChatStoryOpenMediaGallery(dialog: HTMLDialogElement, owner: s
   close.focus({ preventScroll: true })
   close.addEventListener('click', () => dialog.close())
   choose.addEventListener('click', () => chooser.open(prepareGallery))
+  // Where a picture lies may be the button that shares it, a moment later.
+  grid.addEventListener('click', ignoreSecondTap)
   const camera = surface.querySelector('.kvdChatStoryCreateCamera')
   camera?.addEventListener('click', () => void openCamera(camera))
   grid.addEventListener('scroll', phone.loadNextPage, { passive: true })
@@ -98,7 +101,6 @@ export function kvdChatStoryOpenMediaGallery(dialog: HTMLDialogElement, owner: s
 }
 
 async function openCamera(button: Element): Promise<void> {
-  if (button.ariaBusy) return
   button.ariaBusy = 'true'
   await kvdChatStoryOpenCamera()
   button.ariaBusy = null
