@@ -24,9 +24,8 @@ export async function* historyRows(site, times) {
   await app.leave()
 
   await desktop.slowDown()
-  yield* writingRows(desktop, times)
+  yield* writingRows(site, desktop, times)
   await desktop.leave()
-  yield await typeAlone(site, times)
 }
 
 /** Alone, since all pages share one process that draws them. */
@@ -128,9 +127,10 @@ async function typeAlone(site, times) {
   return { what: '… of the browser alone, in an ordinary text box', needs }
 }
 
-async function* writingRows(page, times) {
+async function* writingRows(site, page, times) {
   await page.locator('#kvdPelorixIn').click()
   yield { what: 'A letter typed after 2,000 messages', needs: await typeLetters(page, times), goal: 16 }
+  yield await typeAlone(site, times)
   await page.keyboard.press('Control+A')
   await page.keyboard.press('Delete')
 
