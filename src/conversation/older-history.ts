@@ -7,7 +7,7 @@ import { kvdQxScheduleHydrate } from '../appearance/row-colours.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxFilterMessagesForClearV766 } from '../core/clear-cutoffs.ts'
-import { whenIdle } from '../core/clock.ts'
+import { wait, whenIdle } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { page } from '../core/page.ts'
@@ -134,7 +134,8 @@ export async function kvdQxPrependHistoryRowsV837(
     const items = display.splice(-rowsPerFrame)
     const older = document.createDocumentFragment()
     const rows = addMessages(items, older)
-    await betweenFrames()
+    // A frame may come here, too. To wait for it would be long enough for the member to scroll on, each time anew.
+    await wait(0)
     if (!joins()) break
     added += prepend(older, rows, items)
     first = kvdQxOldestVisibleMessageId()
@@ -145,7 +146,7 @@ export async function kvdQxPrependHistoryRowsV837(
   return added
 }
 
-/** Between two frames: rows are built before one, laid out before the next, which then only has to draw them. */
+/** Between two frames: the rows are built and laid out before the one that only has to draw them. */
 const betweenFrames = (): Promise<void> => new Promise((go) => kvdQxAfterPaintOrTimeoutV685(() => setTimeout(go)))
 
 /** Answers how many messages these rows show. */
