@@ -134,8 +134,8 @@ export async function kvdQxPrependHistoryRowsV837(
     const items = display.splice(-rowsPerFrame)
     const older = document.createDocumentFragment()
     const rows = addMessages(items, older)
-    // A frame may come here, too. To wait for it would be long enough for the member to scroll on, each time anew.
-    await wait(0)
+    // The first rows don't wait for a frame: whoever keeps turning the wheel would never get any.
+    await (added ? betweenFrames() : wait(0))
     if (!joins()) break
     added += prepend(older, rows, items)
     first = kvdQxOldestVisibleMessageId()
@@ -146,7 +146,7 @@ export async function kvdQxPrependHistoryRowsV837(
   return added
 }
 
-/** Between two frames: the rows are built and laid out before the one that only has to draw them. */
+/** Between two frames: rows are built before one, laid out before the next, which then only has to draw them. */
 const betweenFrames = (): Promise<void> => new Promise((go) => kvdQxAfterPaintOrTimeoutV685(() => setTimeout(go)))
 
 /** Answers how many messages these rows show. */

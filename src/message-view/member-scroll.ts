@@ -132,7 +132,9 @@ export function scrollByPage(direction: number): void {
   checkEndSoon()
 }
 
-function wheel(): void {
+/** At its beginning a log doesn't move, however long the wheel turns: older rows may come, and are what it turns for. */
+function wheel({ deltaY }: WheelEvent): void {
+  if (deltaY < 0 && page.log.scrollTop <= 0) return
   begin()
   move()
 }
