@@ -11,6 +11,7 @@ import { inHomeMode, page } from '../core/page.ts'
 import { kvdQxComposerLayoutSyncV780, phoneLayout } from '../core/phone-layout.ts'
 import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
 import { composerSelection, selectInComposer } from './insert-text.ts'
+import { kvdQxMoveCaretToEnd } from './rich-input.ts'
 import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
 
 const sendLeaseMs = 2500
@@ -41,7 +42,11 @@ export const kvdQxComposerInteractionActiveV780 = kvdQxComposerFocusActiveV780
 
 /** Focuses the box where it stands: the browser would scroll it into view. */
 export function focusComposer(): void {
-  if (!kvdQxComposerReallyFocusedV780()) page.inp?.focus({ preventScroll: true })
+  if (!page.inp || kvdQxComposerReallyFocusedV780()) return
+  const hasCaret = composerSelection() !== null
+  page.inp.focus({ preventScroll: true })
+  // The browser would put the caret before a begun text.
+  if (!hasCaret && kvdQxComposerReallyFocusedV780()) kvdQxMoveCaretToEnd(page.inp)
 }
 
 let sendLeaseUntil = 0

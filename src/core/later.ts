@@ -67,6 +67,8 @@ export const doors: Partial<Doors> = {}
 
 let startRooms: (() => void) | undefined
 let loading: Promise<boolean> | undefined
+/** The site has a newer release since this page was opened, and no longer the second script that belongs to it. */
+let isOutdated = false
 /** Of several presses that wait, the last one counts; none does once the member has gone elsewhere. */
 const presses = turns()
 
@@ -117,8 +119,11 @@ async function whenLoaded(step: () => void): Promise<void> {
   const isNewest = presses.begin()
   const areThere = await loadRooms()
   if (!isNewest()) return
-  if (areThere) guard(step)
-  else void kvdAlert('Ezt most nem sikerült betölteni. Próbáld újra.')
+  if (areThere) return guard(step)
+  await kvdAlert(
+    isOutdated ? 'Megújult a chat. Újratöltöm az oldalt.' : 'Ezt most nem sikerült betölteni. Próbáld újra.',
+  )
+  if (isOutdated) location.reload()
 }
 
 /** Answers whether they are there. After a failure the next press tries again. */
@@ -136,6 +141,7 @@ async function fetchRooms(): Promise<boolean> {
   sheet.rel = 'stylesheet'
   sheet.href = script.src.replace('.js', '.css')
   await Promise.all([add(script), add(sheet)])
+  isOutdated = !startRooms
   if (!startRooms) throw new Error('later.js belongs to another release')
   removeEventListener('click', holdPress, true)
   startRooms()

@@ -14,6 +14,8 @@ import { pageGlobal } from '../core/page.ts'
 import { tellServiceWorker } from '../core/service-worker.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { kvdQxHistoryLogoutOwnerV1 } from '../store/write-journal.ts'
+import { ownStoryKey } from '../stories/expected-story.ts'
+import { kvdChatStoryPreferenceKey } from '../stories/story-preferences.ts'
 
 /** Marks of a registration or a new device that waits for its approval. */
 const waitMarks = ['kvd_qxchat_reg_wait', 'kvd_qxchat_pending_login_device_wait_v460']
@@ -63,6 +65,8 @@ function forgetAccount(): void {
   kvdQxFlushHistoryCacheV1()
   const isOfAccounts = (key: string) => accountPrefixes.some((prefix) => key.startsWith(prefix))
   for (const key of [...accountKeys, ...storedKeys().filter(isOfAccounts)]) forget(key)
+  // Others who use this device keep theirs: whom they show their stories to stands there.
+  for (const key of [ownStoryKey(), kvdChatStoryPreferenceKey()]) forget(key)
   for (const key of accountKeys) guard(() => sessionStorage.removeItem(key))
   // Open connections close by themselves when they hear of it.
   for (const files of [KVD_QXCHAT_OFFLINE_MEDIA_DB, photoDatabase]) guard(() => indexedDB.deleteDatabase(files))

@@ -91,8 +91,9 @@ test('a deleted account takes everything along, also what was just waiting to be
   }
   vi.spyOn(navigator.serviceWorker, 'ready', 'get').mockResolvedValue(registration as never)
   await kvdQxOfflineMediaPut('photo', new File(['x'], 'kép.png'))
-  const device = 'kvd_qxchat_login_device_id_v456'
-  for (const key of [device, 'kvdQxChatDraft:7', 'kvdQxChatDraft:7:owner', 'kvdQxChatLastView']) {
+  const kept = ['kvd_qxchat_login_device_id_v456', 'talvenor-story-settings:bence']
+  const own = ['talvenor-story-settings:dóra', 'talvenor-own-story-until:dóra']
+  for (const key of [...kept, ...own, 'kvdQxChatDraft:7', 'kvdQxChatDraft:7:owner', 'kvdQxChatLastView']) {
     localStorage.setItem(key, '1')
     sessionStorage.setItem(key, '1')
   }
@@ -101,7 +102,7 @@ test('a deleted account takes everything along, also what was just waiting to be
 
   kvdQxClearLocalAccountCaches({ hard: true })
   kvdQxFlushHistoryCacheV1()
-  expect(Object.keys(localStorage)).toEqual([device])
+  expect(Object.keys(localStorage).sort()).toEqual(kept)
   expect(sessionStorage.getItem('kvdQxChatLastView')).toBeNull()
   await vi.waitFor(async () => {
     const databases = await indexedDB.databases()

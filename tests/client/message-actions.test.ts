@@ -54,6 +54,14 @@ test('an answer names whom it is for and what is answered, until it is dropped',
   expect([chat.replyTo, replyBar()[0], document.activeElement]).toEqual([0, true, page.inp])
 })
 
+test('a begun text goes on at its end when the member answers', () => {
+  composerInput()!.value = 'Ott'
+  getSelection()?.removeAllRanges()
+  choose('reply', addMsg(message(5)))
+  document.execCommand('insertText', false, ' leszek')
+  expect(composerInput()!.value).toBe('Ott leszek')
+})
+
 test('in the app, a box whose keyboard was closed lets go of the focus: the next tap opens the keyboard', () => {
   publish('KVDMobileLayoutControllerV780', { isNativeAndroid: () => true })
   publish('__PELORIX_NATIVE_INSETS', { keyboardOpen: false })

@@ -18,7 +18,7 @@ afterAll(async () => {
 })
 
 /** Anna's chat with the menu open. `answer` tells what becomes of each request for the second script. */
-async function openMenu(answer?: () => Promise<'arrives' | 'fails'>): Promise<Page> {
+async function openMenu(answer?: () => Promise<'arrives' | 'fails' | 'is of another release'>): Promise<Page> {
   const viewport = { width: 412, height: 892 }
   const context = await browser.newContext({ viewport, serviceWorkers: answer ? 'block' : 'allow' })
   const { cookie } = await site.signIn('Anna')
@@ -26,9 +26,12 @@ async function openMenu(answer?: () => Promise<'arrives' | 'fails'>): Promise<Pa
   await context.addCookies([{ name, value, url: site.address }])
   const page = await context.newPage()
   if (answer) {
-    await page.route('**/assets/later.js*', async (route) =>
-      (await answer()) === 'fails' ? route.abort() : route.continue(),
-    )
+    await page.route('**/assets/later.js*', async (route) => {
+      const what = await answer()
+      if (what === 'arrives') await route.continue()
+      else if (what === 'fails') await route.abort()
+      else await route.fulfill({ contentType: 'text/javascript', body: 'shared_other.start()' })
+    })
   }
   await page.goto(`${site.address}/chat/`)
   await menuTab(page).click()
@@ -59,6 +62,19 @@ test('when the second script does not load, the press says so, and the next one 
   isMended = true
   await page.locator('#kvdQxLoginDevicesBtn').click()
   await page.locator('#kvdQxLoginDevicesModal').waitFor()
+  await page.context().close()
+})
+
+test('a page that is older than the site is loaded anew for the press', async () => {
+  let isReloaded = false
+  const page = await openMenu(async () => (isReloaded ? 'arrives' : 'is of another release'))
+  await page.locator('#kvdPelorixProfileOpenBtn').click()
+  await page.getByText('Megújult a chat.').waitFor()
+  isReloaded = true
+  await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'OK', exact: true }).click()])
+  await menuTab(page).click()
+  await page.locator('#kvdPelorixProfileOpenBtn').click()
+  await page.locator('#kvdPelorixProfileModal').waitFor()
   await page.context().close()
 })
 
