@@ -134,7 +134,7 @@ export function scrollByPage(direction: number): void {
 
 /** At its beginning a log doesn't move, however long the wheel turns: older rows may come, and are what it turns for. */
 function wheel({ deltaY }: WheelEvent): void {
-  if (deltaY < 0 && page.log.scrollTop <= 0) return
+  if (deltaY < 0 && page.log.scrollTop <= 0) return tellAtTop(0)
   begin()
   move()
 }
