@@ -2,6 +2,7 @@
 import { nowSeconds } from './clock.ts'
 import type { Database } from './database.ts'
 import { hashPassword } from './passwords.ts'
+import { Refusal } from './refusal.ts'
 import { WrongSetting } from './settings.ts'
 import type { Site } from './subject.ts'
 
@@ -122,6 +123,10 @@ export function nameOwner(name: string): void {
 
 /** Who runs the site: the one that may ban members and decide who sends which gifts. */
 export const isOwner = (name: string): boolean => nameKey(name) === ownerKey
+
+export function requireOwner({ name }: { name: string }): void {
+  if (!isOwner(name)) throw new Refusal('forbidden')
+}
 
 /** 0 while there is no such account. */
 export const ownerId = (db: Database): number => memberIdByName(db, ownerKey)

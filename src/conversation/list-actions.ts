@@ -21,6 +21,7 @@ const settings = {
 }
 
 export type ListSetting = keyof typeof settings
+
 /** What an answer may bring of a conversation's record. */
 const ownFields = [
   'conversation_push_mute_until',

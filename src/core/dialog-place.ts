@@ -1,6 +1,7 @@
 /**
  * Where the chat's dialog stands: above everything else, and above the keyboard. dialogs.ts says what it asks.
  */
+import { clamp } from './clamp.ts'
 import { kvdQxIsMobileSendLike } from './device-platform.ts'
 import { publish } from './page.ts'
 
@@ -57,5 +58,5 @@ export function updateDialogViewportLift(overlay: HTMLElement): void {
 /** Some phones lay the keyboard over the page without telling anybody. */
 function keyboardGuess(overlay: HTMLElement, hidden: number, height: number): number {
   const writes = overlay.dataset.dialogKind === 'prompt' && overlay.contains(document.activeElement)
-  return kvdQxIsMobileSendLike() && writes && hidden < 70 ? Math.min(320, Math.max(180, Math.round(0.34 * height))) : 0
+  return kvdQxIsMobileSendLike() && writes && hidden < 70 ? clamp(Math.round(0.34 * height), 180, 320) : 0
 }

@@ -5,6 +5,7 @@
  */
 import { sessionEndings } from './api-failures.ts'
 import { addressOf, type ApiRequest, describeRequest, deviceFields, fresh, headersFor } from './api-request.ts'
+import { clamp } from './clamp.ts'
 import { inTime } from './clock.ts'
 import { kvdQxPrivateRequestPending } from './friend-gate.ts'
 import { guard } from './guard.ts'
@@ -147,7 +148,7 @@ function endSessionIfTold(answer: ApiResult): void {
 const sizeOf = (entry: FormDataEntryValue | null): number => (entry instanceof Blob ? entry.size : 0)
 
 /** A minute and 1 ms for every 512 bytes, within 90 s and 7 minutes. */
-const uploadTimeoutMs = (size: number): number => Math.min(420_000, Math.max(90_000, Math.ceil(size / 512) + 60_000))
+const uploadTimeoutMs = (size: number): number => clamp(Math.ceil(size / 512) + 60_000, 90_000, 420_000)
 
 /** The conversation stands in the address too: a body that is cut off on the way would lose it. */
 function formAddress(action: string, form: FormData): string {

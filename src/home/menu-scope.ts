@@ -26,6 +26,7 @@ interface Entry {
 }
 
 const atHome = (): boolean => kvdQxIsHomeView()
+const atHomeOfOwner = (): boolean => atHome() && chat.state?.can_ban_members === 1
 const inConversation = (): boolean => !kvdQxIsHomeView()
 
 const withPeer: Entry['shown'] = (open) =>
@@ -68,14 +69,11 @@ const entries: readonly Entry[] = [
   { id: 'kvdPelorixSosBtn', shown: atHome },
   { id: 'kvdPelorixSosStatus', shown: atHome, display: 'block' },
   { id: 'kvdPelorixSosPanel', shown: () => atHome() && chat.state?.can_manage_sos === 1, display: 'block' },
-  {
-    id: 'kvdQxThemeLibraryBtn',
-    shown: () => atHome() && chat.state?.can_ban_members === 1 && me() === page.panel.dataset.adminName,
-  },
-  { id: 'kvdQxGiftPermissionsBtn', shown: () => atHome() && chat.state?.can_ban_members === 1 },
-  { id: 'kvdQxHalvoBanMemberBtn', shown: () => atHome() && chat.state?.can_ban_members === 1 },
-  { id: 'kvdQxHalvoMemberAccessBtn', shown: () => atHome() && chat.state?.can_ban_members === 1 },
-  { id: 'kvdQxHalvoDeviceAuditBtn', shown: () => atHome() && chat.state?.can_ban_members === 1 },
+  { id: 'kvdQxThemeLibraryBtn', shown: () => atHomeOfOwner() && me() === page.panel.dataset.adminName },
+  { id: 'kvdQxGiftPermissionsBtn', shown: atHomeOfOwner },
+  { id: 'kvdQxHalvoBanMemberBtn', shown: atHomeOfOwner },
+  { id: 'kvdQxHalvoMemberAccessBtn', shown: atHomeOfOwner },
+  { id: 'kvdQxHalvoDeviceAuditBtn', shown: atHomeOfOwner },
   { id: 'kvdPelorixClearBtn', shown: inConversation },
   { id: 'kvdPelorixLeaveGroupBtn', shown: inGroup(kvdQxCanLeaveGroup) },
   { id: 'kvdPelorixDeleteGroupBtn', shown: inGroup((group) => group.can_delete_group === 1) },

@@ -1,7 +1,7 @@
 /** The main menu's ways out of the open conversation: emptied for the member alone, left, or ended for everybody. */
 import { clearForMe, deleteGroupFromList, leaveGroup } from '../conversation/removal.ts'
 import { chat } from '../core/chat.ts'
-import { $, pageGlobal } from '../core/page.ts'
+import { $ } from '../core/page.ts'
 
 const ways = {
   kvdPelorixClearBtn: clearForMe,
@@ -13,7 +13,6 @@ export function installWaysOut(): void {
   for (const [id, take] of Object.entries(ways)) {
     $(id)?.addEventListener('click', () => {
       if (!chat.current || !chat.currentConv) return
-      pageGlobal<(open: boolean) => void>('kvdQxSetMainHambiMenuV304')?.(false)
       void take(chat.currentConv)
     })
   }

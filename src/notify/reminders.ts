@@ -63,12 +63,12 @@ export async function kvdReminderCheckDue(): Promise<void> {
 /** When a reminder is as near as this, whoever comes back to the page is told at once. */
 export const isReminderNear = (ms: number): boolean => nextAt > 0 && nextAt * 1000 - Date.now() < ms
 
-/** Answers whether it could be shown. */
-function kvdReminderNotify(note: string, remindAt: number): boolean {
+function kvdReminderNotify(note: string, remindAt: number): void {
   const body = note || 'Emlékeztető'
-  return guard(() => showNotification(body, remindAt), false) || showDialog(`Emlékeztető: ${body}`)
+  if (!guard(() => showNotification(body, remindAt), false)) showDialog(`Emlékeztető: ${body}`)
 }
 
+/** Answers whether it could be shown. */
 function showNotification(body: string, remindAt: number): boolean {
   const offered = pageGlobal<typeof Notification>('Notification')
   if (offered?.permission !== 'granted') return false
@@ -90,9 +90,8 @@ function showNotification(body: string, remindAt: number): boolean {
 let lastDialog: Promise<unknown> = Promise.resolve()
 
 /** One after the other: a newer dialog takes the place of an open one, and its reminder would go unread. */
-function showDialog(text: string): boolean {
+function showDialog(text: string): void {
   lastDialog = lastDialog.then(() => kvdAlert(text))
-  return true
 }
 
 /** Also finds the next reminder to wait for. A failed load leaves the list as it is. */

@@ -63,7 +63,7 @@ async function start(): Promise<string> {
   if (!('coords' in found))
     return isRefusal(found) ? kvdSosStartWithoutGps(found.message) : found.message || noGps.message
   position = found
-  const answer = await api<{ id: number }>('sos_start', { ...kvdSosPosPayload(found) })
+  const answer = await api<{ id: number }>('sos_start', kvdSosPosPayload(found))
   if (!answer.ok) return answer.err || 'SOS indítás hiba'
   activeId = num(answer.id)
   kvdSosStatus('SOS elküldve • Halvo kapja • GPS frissül 2 mp-ként')

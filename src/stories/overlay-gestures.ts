@@ -2,7 +2,7 @@
 import { keptPlace, keptScale, keptTurn, type EditedLayer } from './overlay-layer.ts'
 import type { StoryOverlay } from './story-model.ts'
 
-export interface LayerDesk {
+interface LayerDesk {
   dialog: HTMLElement
   stage: HTMLElement
   plane: HTMLElement

@@ -5,7 +5,7 @@ import { build, html, trimmed } from '../core/text.ts'
 import { kvdChatStoryAudiencePeople } from './audience.ts'
 import { kvdChatStoryOnServer } from './story-model.ts'
 
-export interface MentionList {
+interface MentionList {
   /** Shows the button when there is somebody to name, and answers whether there is. */
   offer(): boolean
   close(): void

@@ -44,7 +44,7 @@ const fieldAir = 10
 /** Keeps the height of a last line that is still empty. */
 const emptyLine = '\u200b'
 
-export interface TextDesk {
+interface TextDesk {
   element: HTMLElement
   /** Begins with a copy of the given text; without one with a new text. */
   open(text: StoryOverlay | undefined, suggestedColour: string): void

@@ -65,7 +65,7 @@ export function answerOwnActions({ dialog, owner, archive, address, tell, closeS
       // A story that is being sent comes back into the composer if that fails: another one there would be in its way.
       if (publishes && kvdChatStory.saving) return
       dialog.close()
-      if (!publishes || !isDeviceStory(story)) return kvdChatStoryChooseAudience({ ...story, owner }, 'edit')
+      if (!publishes) return kvdChatStoryChooseAudience({ ...story, owner }, 'edit')
       kvdChatStoryCompose({ ...story, owner }, 'Ez a történet eddig ezen a készüléken volt mentve.', story.id)
     },
   }

@@ -25,7 +25,7 @@ interface Place {
   tileWidth(): number
 }
 
-export interface PhoneGallery {
+interface PhoneGallery {
   request(): void
   /** The grid was scrolled. */
   loadNextPage(): void

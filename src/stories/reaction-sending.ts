@@ -38,7 +38,7 @@ interface Sending {
   tell(text: string): void
 }
 
-export interface ReactionSending {
+interface ReactionSending {
   add(key: StoryReaction): void
   /** At once, instead of waiting for more. */
   flush(): void

@@ -32,7 +32,7 @@ export const storyAligns = ['left', 'center', 'right'] as const
 type TextLook = Pick<StoryOverlay, 'color' | 'font' | 'style' | 'align'>
 
 /** A story's media with its layers over it. */
-export interface StoryFrame {
+interface StoryFrame {
   stage: HTMLElement
   /** The plane on which the layers lie. */
   layer: HTMLElement

@@ -25,7 +25,7 @@ interface Player {
   ended(): void
 }
 
-export interface StoryPlayback {
+interface StoryPlayback {
   /** Brings the story into the state that everybody who holds it asks for. */
   sync(): void
   /** The media is there. */

@@ -4,7 +4,7 @@ import { kvdChatStoryCaptureThumbnail } from './story-media.ts'
 /** A video's first frame is often black: this far in, in seconds, there is something to see. */
 const stillMoment = 0.35
 
-export interface VideoPoster {
+interface VideoPoster {
   /** Draws the still from the present frame, unless there is one or it is being made. */
   capture(): void
   /** A video that has no picture on screen yet goes to the moment of its still. */

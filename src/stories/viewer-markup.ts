@@ -16,10 +16,11 @@ import { displayName } from '../core/names.ts'
 import { build, html, noMarkup, type Markup } from '../core/text.ts'
 import { kvdChatStoryAudienceText } from './audience.ts'
 import { kvdStoryRingIcon187 } from './ring-icon.ts'
-import { isDeviceStory, kvdChatStoryOnServer, kvdChatStoryTime, type Story, type StoryViewer } from './story-model.ts'
+import { isDeviceStory, kvdChatStoryOnServer, kvdChatStoryTime } from './story-model.ts'
+import type { DeviceStory, Story, StoryViewer } from './story-model.ts'
 import type { StoryOrder } from './story-order.ts'
 
-export interface ViewerKind {
+interface ViewerKind {
   story: Story
   order: StoryOrder
   isOwn: boolean
@@ -29,7 +30,7 @@ export interface ViewerKind {
 const button = (name: string, label: string, content: Markup, isDisabled = false): Markup =>
   html`<button type="button" class="${name}" aria-label="${label}" ${isDisabled && 'disabled'}>${content}</button>`
 
-export const canPublish = (story: Story): boolean => isDeviceStory(story) && kvdChatStoryOnServer()
+export const canPublish = (story: Story): story is DeviceStory => isDeviceStory(story) && kvdChatStoryOnServer()
 
 /** Builds the dialog without its media, whose place is before the footer. */
 export function buildViewer(kind: ViewerKind): StoryViewer {

@@ -7,7 +7,7 @@ import type { StoryMedia } from './story-media.ts'
 import { isDeviceStory, kvdChatStoryMediaPath, type StoryViewer } from './story-model.ts'
 import { kvdStoryMediaFrame } from './story-overlays.ts'
 
-export interface ViewerMedia {
+interface ViewerMedia {
   media: StoryMedia
   /** The media, or the stage that holds it together with what lies over it. */
   surface: HTMLElement

@@ -1,6 +1,6 @@
 /** The sheet with what members can do with their own story. While it is open the story waits behind a shade. */
 
-export interface ViewerSheet {
+interface ViewerSheet {
   readonly isOpen: boolean
   close(): void
 }

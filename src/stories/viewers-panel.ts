@@ -3,7 +3,7 @@
  * panel is open the story waits in a small frame, in which its reactions can be played again.
  */
 import { qxPageVisible, setText } from '../core/page.ts'
-import { build, fill, html, num } from '../core/text.ts'
+import { build, fill, html, noMarkup, num } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { type FlightQueue, kvdChatStoryReactionPlayback, type ReactionRun } from './flight-queue.ts'
 import { kvdChatStoryFlyReaction } from './reaction-flights.ts'
@@ -64,7 +64,7 @@ export function kvdChatStoryOwnerViewers(
     const first = viewers?.find(({ reactions }) => reactions.length) ?? viewers?.[0]
     const firstPlace = summary.querySelector<HTMLElement>('.kvdChatStoryOwnerFirst')!
     firstPlace.hidden = !first
-    fill(firstPlace, first ? firstViewer(first) : html``)
+    fill(firstPlace, first ? firstViewer(first) : noMarkup)
     fill(part('List'), html`${viewers?.map(viewerRow)}`)
     part('Notice').hidden = Boolean(viewers?.length)
     setText(part('Notice'), viewers ? 'Még nincsenek nézők.' : 'Betöltés…')

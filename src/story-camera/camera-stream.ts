@@ -62,18 +62,14 @@ function takeStream(camera: Camera, stream: MediaStream, resetsTorch: boolean): 
   if (resetsTorch && readTorch(track) === undefined) camera.flash.unreadable = track
   camera.facing = track.getSettings().facingMode || camera.facing
   camera.part.video.srcObject = stream
-  const whileOurs = (step: () => void) => () => {
-    if (track === trackOf(camera)) step()
-  }
-  track.addEventListener('ended', whileOurs(() => loseCamera(camera))) // prettier-ignore
-  track.addEventListener(
-    'mute',
-    whileOurs(() => (finishCaptureFlash(camera), refreshFlashButton(camera))),
-  )
-  track.addEventListener(
-    'unmute',
-    whileOurs(() => refreshFlashButton(camera)),
-  )
+  const onOurs = (event: string, step: () => void) =>
+    track.addEventListener(event, () => track === trackOf(camera) && step())
+  onOurs('ended', () => loseCamera(camera))
+  onOurs('mute', () => {
+    finishCaptureFlash(camera)
+    refreshFlashButton(camera)
+  })
+  onOurs('unmute', () => refreshFlashButton(camera))
 }
 
 /** Another app took the camera, or its cable was pulled. */

@@ -2,10 +2,7 @@
 import { build, html } from '../core/text.ts'
 import type { StoryPerson } from './story-layer.ts'
 
-export interface Named {
-  label: string
-  avatar: string
-}
+type Named = Omit<StoryPerson, 'name'>
 
 const lower = (text: string): string => text.toLocaleLowerCase('hu')
 

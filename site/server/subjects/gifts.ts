@@ -11,7 +11,7 @@ import {
 } from '../../../src/appearance/gift-messages.ts'
 import type { Database } from '../database.ts'
 import { flag, text } from '../fields.ts'
-import { allMembers, isOwner, memberIdByName, setOwn } from '../members.ts'
+import { allMembers, memberIdByName, requireOwner, setOwn } from '../members.ts'
 import { Refusal } from '../refusal.ts'
 import type { Answer, Caller, Request, Site, Subject } from '../subject.ts'
 
@@ -112,10 +112,6 @@ function allowedGifts(db: Database, { id: memberId, name }: Sender): string[] {
 export function requireGift({ db }: Site, caller: Caller, body: string): void {
   const gift = kvdQxParseGift(body)
   if (gift && !allowedGifts(db, caller).includes(gift.id)) throw new Refusal('forbidden_gift', giftFields(db, caller))
-}
-
-function requireOwner({ name }: Caller): void {
-  if (!isOwner(name)) throw new Refusal('forbidden')
 }
 
 function setPermission({ db, hub }: Site, { caller, fields }: Request): Answer {

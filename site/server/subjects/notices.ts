@@ -21,14 +21,14 @@ export const notices: Subject = {
   },
 }
 
-function requireOwner(site: Site, { caller, fields }: Request): number {
+function roomForOwner(site: Site, { caller, fields }: Request): number {
   const { id, type } = placeOf(site, caller, int(fields, 'conversation_id'))
   if (type !== 'common' || !isOwner(caller.name)) throw new Refusal('forbidden', { detail: 'Ezt csak Halvo állítja.' })
   return id
 }
 
 function access(site: Site, request: Request): Answer {
-  const roomId = requireOwner(site, request)
+  const roomId = roomForOwner(site, request)
   const members = allMembers(site.db).sort(byShownName)
   const names = new Map(members.map(({ id, name }) => [id, name]))
   const places = site.db.all('SELECT member_id, reads_only FROM participants WHERE conversation_id = ?', roomId)
@@ -44,7 +44,7 @@ function access(site: Site, request: Request): Answer {
 
 function setAccess(site: Site, request: Request): Answer {
   const { db, hub } = site
-  const roomId = requireOwner(site, request)
+  const roomId = roomForOwner(site, request)
   const [view, write] = ['view', 'write'].map(
     (list) => new Set(texts(request.fields, list, mostMembers).map((name) => memberIdByName(db, name))),
   ) as [Set<number>, Set<number>]

@@ -8,7 +8,7 @@ import { devicesOf, endDevice } from '../devices.ts'
 import { flag, int, text } from '../fields.ts'
 import { sendMail } from '../mail.ts'
 import { isCoreMember, removeMember } from '../member-removal.ts'
-import { allMembers, byShownName, isOwner, memberIdByName } from '../members.ts'
+import { allMembers, byShownName, memberIdByName, requireOwner } from '../members.ts'
 import type { Subscription } from '../push-delivery.ts'
 import { Refusal } from '../refusal.ts'
 import { endSessions, sessionsOf } from '../sessions.ts'
@@ -19,7 +19,7 @@ import { localPush } from './push.ts'
 const forOwner =
   (action: Action): Action =>
   (site, request) => {
-    if (!isOwner(request.caller.name)) throw new Refusal('forbidden')
+    requireOwner(request.caller)
     return action(site, request)
   }
 

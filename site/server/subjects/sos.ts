@@ -5,7 +5,7 @@
 import { pushDirectly } from '../direct-push.ts'
 import { nowSeconds } from '../clock.ts'
 import { flag, int, text } from '../fields.ts'
-import { isOwner, ownerId } from '../members.ts'
+import { isOwner, ownerId, requireOwner } from '../members.ts'
 import { Refusal } from '../refusal.ts'
 import type { Answer, Request, Site, Subject } from '../subject.ts'
 
@@ -132,7 +132,7 @@ function report(site: Site, { caller, fields }: Request): Answer {
 }
 
 function stop({ db, hub }: Site, { caller, fields }: Request): Answer {
-  if (!isOwner(caller.name)) throw new Refusal('forbidden')
+  requireOwner(caller)
   db.write(() => {
     db.run('UPDATE sos_alarms SET stopped_at = ? WHERE id = ? AND stopped_at = 0', nowSeconds(), int(fields, 'id'))
     hub.announce({ kind: 'state' }, [caller.id])
