@@ -24,7 +24,7 @@ import {
 } from '../../src/stories/visible-stories.ts'
 import { atOnce } from './at-once.ts'
 import { group, now, sampleState, site, startPage } from './fixtures.ts'
-import { signIn, storyOf } from './story-fixtures.ts'
+import { forgetDeviceStories, signIn, storyOf } from './story-fixtures.ts'
 
 const database = 'talvenor-android-story-preview'
 const day = 86_400
@@ -41,7 +41,7 @@ const finished = <T>(request: IDBRequest<T>): Promise<T> =>
 
 beforeEach(async () => {
   startPage()
-  await finished(indexedDB.deleteDatabase(database))
+  await forgetDeviceStories()
   page.panel.dataset.chatHomePage = 'chats'
   signIn('')
   changes.mockClear()

@@ -8,7 +8,7 @@ import { kvdChatStoryRefresh } from '../../src/stories/story-lists.ts'
 import { kvdChatStory, type Story } from '../../src/stories/story-model.ts'
 import { connectRooms } from './rooms.ts'
 import { now, site, startPage } from './fixtures.ts'
-import { showPixels, signIn, storyOf } from './story-fixtures.ts'
+import { forgetDeviceStories, showPixels, signIn, storyOf } from './story-fixtures.ts'
 import { picture, videoFile } from './story-media.ts'
 
 const day = 86_400
@@ -16,7 +16,8 @@ const device = 'd'.repeat(32)
 
 installStoryArchive()
 
-beforeEach(() => {
+beforeEach(async () => {
+  await forgetDeviceStories()
   startPage()
   connectRooms()
   signIn()

@@ -10,7 +10,7 @@ import { kvdChatStory, type ComposedStory, type Story } from '../../src/stories/
 import { kvdChatStoryPreferences } from '../../src/stories/story-preferences.ts'
 import { site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
-import { signIn, storyFrom, storyOf } from './story-fixtures.ts'
+import { forgetDeviceStories, signIn, storyFrom, storyOf } from './story-fixtures.ts'
 import { picture, surfaceOf, videoFile } from './story-media.ts'
 
 const kvdChatHomeSelect = vi.fn()
@@ -19,6 +19,7 @@ const layer = { kind: 'emoji' as const, text: '🌊', x: 0.5, y: 0.5, scale: 1, 
 let file: File
 
 beforeEach(async () => {
+  await forgetDeviceStories()
   startPage()
   connectRooms({ kvdChatHomeSelect })
   kvdChatHomeSelect.mockClear()

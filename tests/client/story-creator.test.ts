@@ -15,7 +15,7 @@ import type { StoryCameraOptions } from '../../src/story-camera/camera-185.ts'
 import { expectFailures } from './setup.ts'
 import { chooseFile, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
-import { showPixels, signIn, storyOf } from './story-fixtures.ts'
+import { forgetDeviceStories, showPixels, signIn, storyOf } from './story-fixtures.ts'
 import { picture } from './story-media.ts'
 
 const jpeg = '/9j/4AAQSkZJRg=='
@@ -32,6 +32,7 @@ beforeAll(() => {
 })
 
 beforeEach(async () => {
+  await forgetDeviceStories()
   startPage()
   connectRooms()
   installStoryCreator()

@@ -12,6 +12,14 @@ export function signIn(me = 'Anna', fields: Partial<State> = {}): void {
   kvdChatStorySync()
 }
 
+/** What an earlier file's tests have kept on the device would be listed, too. */
+export const forgetDeviceStories = (): Promise<unknown> =>
+  new Promise((resolve, reject) => {
+    const removal = indexedDB.deleteDatabase('talvenor-android-story-preview')
+    removal.onsuccess = resolve
+    removal.onerror = () => reject(removal.error)
+  })
+
 /** As the site lists it. */
 export const storyOf = (owner: string, fields: Partial<Story> = {}): Story => ({
   id: kvdChatStoryId(),

@@ -11,9 +11,10 @@ import {
 } from '../../src/stories/story-model.ts'
 import { kvdChatStoryUploading, kvdChatStoryVisible } from '../../src/stories/visible-stories.ts'
 import { site, startPage } from './fixtures.ts'
-import { signIn, storyFrom, storyOf } from './story-fixtures.ts'
+import { forgetDeviceStories, signIn, storyFrom, storyOf } from './story-fixtures.ts'
 
-beforeEach(() => {
+beforeEach(async () => {
+  await forgetDeviceStories()
   startPage()
   page.panel.dataset.chatHomePage = 'chats'
 })
