@@ -222,7 +222,7 @@ test("a member's own music is cut, given a cover and kept", async () => {
   give('.me-cover-file', new File([await picture(40, 60, '#ff0000')], 'x.png'))
   await vi.waitFor(() => expect(status()).toBe(''))
   await button('Kész').click()
-  await expect.element(button('Zene cseréje')).toBeVisible()
+  await expect.element(slider('Zene hangereje')).toBeVisible()
   const [kept] = await savedMusic('Anna')
   expect(kept).toMatchObject({ name: 'Tavasz', artist: 'Kati', start: 0, end: 2 })
   expect((kept!.cover as Blob).type).toBe('image/webp')
