@@ -23,6 +23,7 @@ import { chat } from './core/chat.ts'
 import { qxNotifyServiceWorkerState } from './core/client-state.ts'
 import { whenIdle } from './core/clock.ts'
 import { installDialogs } from './core/dialogs.ts'
+import { installFocusRing } from './core/focus-ring.ts'
 import { guard, guardAsync, guardEach } from './core/guard.ts'
 import { installLater, loadLaterWhenIdle } from './core/later.ts'
 import { installMenuSync } from './core/menu-sync.ts'
@@ -59,7 +60,7 @@ import { installStories } from './stories/story-lists.ts'
 start()
 
 function start(): void {
-  guardEach(markPage, installChatSounds, installDialogs, startPushTokenPulls, installMenuSync)
+  guardEach(markPage, installFocusRing, installChatSounds, installDialogs, startPushTokenPulls, installMenuSync)
   if (!findElements()) return
   // Of several that listen to one event, the earlier hears it first.
   guardEach(

@@ -19,6 +19,19 @@ const browser = {
 
 const sheet = { ...browser, loader: { '.svg': 'dataurl' }, external: ['/assets/*'] }
 
+/** Who has set larger letters in the browser gets them: written sizes are those at its usual 16 px. */
+const letters = {
+  name: 'letters',
+  setup(run) {
+    const inRem = (sizes) => sizes.replace(/([\d.]+)px/g, (_, px) => `${px / 16}rem`)
+    run.onLoad({ filter: /\.css$/ }, ({ path }) => ({
+      contents: readFileSync(path, 'utf8').replace(/(font|font-size|line-height|--message-size): [^;]+/g, inRem),
+      loader: 'css',
+    }))
+  },
+}
+const pageSheet = { ...sheet, plugins: [letters] }
+
 /** The story camera's own modules, which the page loads by these names. What several use lies in files beside them. */
 const storyCamera = [
   'camera-story',
@@ -51,9 +64,9 @@ const bundles = [
     outdir: 'build/client',
     plugins: [{ name: 'scripts', setup: (run) => run.onEnd(({ errors }) => errors.length || writeClient()) }],
   },
-  { ...sheet, entryPoints: ['src/styles.css'], outfile: 'build/assets/app.css' },
-  { ...sheet, entryPoints: ['src/later.css'], outfile: 'build/assets/later.css' },
-  { ...sheet, entryPoints: ['site/page/login.css'], outfile: 'build/assets/login.css' },
+  { ...pageSheet, entryPoints: ['src/styles.css'], outfile: 'build/assets/app.css' },
+  { ...pageSheet, entryPoints: ['src/later.css'], outfile: 'build/assets/later.css' },
+  { ...pageSheet, entryPoints: ['site/page/login.css'], outfile: 'build/assets/login.css' },
   {
     ...browser,
     format: 'iife',

@@ -34,7 +34,7 @@ export const chatBody = (account: string): string =>
 const panel = (account: string): Markup =>
   html`<div id="kvdPelorixPanel" class="open home-mode" data-admin-name="${account}">
     ${header}
-    <div id="kvdPelorixLog"><div class="kvdQxThreadNotice is-loading">Betöltés…</div></div>
+    <div id="kvdPelorixLog" role="main"><div class="kvdQxThreadNotice is-loading">Betöltés…</div></div>
     ${typingLine}${replyBar}${composer}${profileDialog}
   </div>`
 

@@ -39,10 +39,11 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     if (isWrite && !isFromOurPages(request)) throw new Refusal('forbidden')
     const action = (isWrite ? actions : reads).get(name)
     if (!action) throw new Refusal(actions.has(name) || reads.has(name) ? 'bad_request' : 'unknown_action')
-    const caller = callerOf(site, request)
+    // Strangers send us no files. A member's film comes in for minutes, and meanwhile they may have been signed out.
+    callerOf(site, request)
     const form = await readRequest(site, request)
     try {
-      return await runFor(action, caller, form, request)
+      return await runFor(action, callerOf(site, request), form, request)
     } finally {
       await removeFiles(form.files)
     }

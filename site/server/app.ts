@@ -54,7 +54,11 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     const isBadRequest = 'statusCode' in problem && (problem.statusCode ?? 500) < 500
     const failure = isBadRequest ? new Refusal('bad_request') : problem
     if (asksForAction(request)) return sendFailure(reply, 'request', failure)
-    if (failure instanceof Refusal) return reply.code(403).type('text/plain; charset=utf-8').send('Nem elérhető.')
+    if (failure instanceof Refusal) {
+      // Its own codes say more: a player that asks for more than there is learns that it has all.
+      const status = problem instanceof Refusal ? 403 : problem.statusCode!
+      return reply.code(status).type('text/plain; charset=utf-8').send('Nem elérhető.')
+    }
     reportFailure('request', failure)
     return reply.code(500).type('text/plain; charset=utf-8').send('Hiba történt. Próbáld újra egy kicsit később.')
   })

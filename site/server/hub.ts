@@ -36,7 +36,7 @@ export interface Hub {
    * hears nothing, since it made the change, unless another tab of it may not know yet.
    */
   announce(event: Event, memberIds: Iterable<number>, exceptSessionId?: number): void
-  /** "state" to everybody: gathered for a moment, since every client then loads its state. */
+  /** "state" to everybody: gathered for a moment, then told to a few at a time, since every client loads its state. */
   announceToAll(): void
   /** Differs after every change that a member's state shows, and from every other member's. */
   version(memberId: number): string
@@ -53,6 +53,9 @@ export interface Hub {
 const passing = new Set<EventKind>(['typing_on', 'typing_off', 'presence'])
 
 const gatheringMs = 2000
+/** So many at a time leave room for what others ask meanwhile. */
+const toldAtOnce = 5
+const betweenTellingsMs = 250
 const latelyMs = 2000
 
 export function createHub(db: Database): Hub {
@@ -62,9 +65,19 @@ export function createHub(db: Database): Hub {
   let versionOfAll = 0
   const connections = new Map<number, Set<Connection>>()
   const announcedAt = new Map<string, number>()
-  let gathering: NodeJS.Timeout | undefined
+  /** Those who have not heard yet that something changed for everybody. */
+  const untold = new Set<Connection>()
+  let telling: NodeJS.Timeout | undefined
 
   const all = () => [...connections.values()].flatMap((ofMember) => [...ofMember])
+
+  function tellNext(): void {
+    for (const connection of [...untold].slice(0, toldAtOnce)) {
+      untold.delete(connection)
+      connection.send({ kind: 'state' })
+    }
+    telling = untold.size ? setTimeout(tellNext, betweenTellingsMs).unref() : undefined
+  }
 
   return {
     announce(event, memberIds, exceptSessionId) {
@@ -84,10 +97,8 @@ export function createHub(db: Database): Hub {
     announceToAll() {
       db.afterWrite(() => {
         versionOfAll++
-        gathering ??= setTimeout(() => {
-          gathering = undefined
-          for (const connection of all()) connection.send({ kind: 'state' })
-        }, gatheringMs).unref()
+        for (const connection of all()) untold.add(connection)
+        telling ??= setTimeout(tellNext, gatheringMs).unref()
       })
     },
     version: (memberId) => `${run}.${versionOfAll}.${memberId}.${versions.get(memberId) ?? 0}`,
@@ -97,6 +108,7 @@ export function createHub(db: Database): Hub {
       connections.set(connection.memberId, ofMember.add(connection))
     },
     disconnect(connection) {
+      untold.delete(connection)
       const ofMember = connections.get(connection.memberId)
       if (ofMember?.delete(connection) && !ofMember.size) connections.delete(connection.memberId)
     },

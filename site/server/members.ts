@@ -14,16 +14,13 @@ export interface Member {
   /** File in the avatar folder, '' for none. */
   avatar: string
   bubble_color: string
-  availability_hidden: 0 | 1
-  /** As it was last written down: the presence may know a later time. */
-  last_seen: number
 }
 
 /** Everybody but the site's own accounts. One JSON text, since the driver hands it over fastest. */
 export function allMembers(db: Database): Member[] {
   const row = db.get(
     `SELECT json_group_array(json_object('id', id, 'name', name, 'display_name', display_name, 'avatar', avatar,
-       'bubble_color', bubble_color, 'availability_hidden', availability_hidden, 'last_seen', last_seen)) AS list FROM members WHERE id > 0`,
+       'bubble_color', bubble_color)) AS list FROM members WHERE id > 0`,
   )
   return JSON.parse(row?.list ?? '[]')
 }
@@ -34,9 +31,17 @@ const hungarian = new Intl.Collator('hu')
 export const byShownName = (a: { display_name: string }, b: { display_name: string }): number =>
   hungarian.compare(a.display_name, b.display_name)
 
-/** Account names by id. */
+const knownNames = new WeakMap<Database, { members: string; names: Map<number, string> }>()
+
+/** Account names by id. Almost every answer needs them, and they change only when members come or go. */
 export function memberNames(db: Database): Map<number, string> {
-  return new Map(JSON.parse(db.get('SELECT json_group_array(json_array(id, name)) AS list FROM members')?.list ?? '[]'))
+  const { members } = db.get(`SELECT count(*) || ':' || max(id) AS members FROM members`)!
+  const known = knownNames.get(db)
+  if (known && known.members === members) return known.names
+  const { list } = db.get('SELECT json_group_array(json_array(id, name)) AS list FROM members')!
+  const names = new Map<number, string>(JSON.parse(list))
+  knownNames.set(db, { members, names })
+  return names
 }
 
 /** Ids of those whom this member does not meet: they hide from the member, or one of the two has blocked the other. */

@@ -72,12 +72,22 @@ const contentOf = (row: Row, names: Map<number, string>) => ({
 
 const among = 'IN (SELECT value FROM json_each(?))'
 
+/**
+ * So many readers of a message are named, those who have been on the site longest. Hardly a group has more; the
+ * website's notices may have thousands, and every opening of their room would bring them all for each.
+ */
+const mostReaders = 300
+
 /** By message, who has read it, as far as the readers let others see that; without the sender. */
 export const seenOf = (db: Database, messageIds: number[], names = memberNames(db)) =>
   gathered(
     db,
-    `SELECT json_array(r.message_id, r.member_id, r.at) AS entry FROM reads r JOIN messages m ON m.id = r.message_id
-     WHERE r.message_id ${among} AND r.shown = 1 AND r.member_id <> m.sender_id ORDER BY r.at, r.member_id`,
+    `SELECT json_array(r.message_id, r.member_id, r.at) AS entry
+     FROM messages m CROSS JOIN reads r ON r.message_id = m.id
+     WHERE m.id ${among} AND r.member_id IN (
+       SELECT member_id FROM reads WHERE message_id = m.id AND shown = 1 AND member_id <> m.sender_id
+       ORDER BY member_id LIMIT ${mostReaders})
+     ORDER BY r.at, r.member_id`,
     messageIds,
     (memberId, at) => ({ name: names.get(memberId) ?? '', at: Math.floor(Number(at)) }),
   )
@@ -86,7 +96,11 @@ export const seenOf = (db: Database, messageIds: number[], names = memberNames(d
 export const deliveredOf = (db: Database, messageIds: number[], names = memberNames(db)) =>
   gathered(
     db,
-    `SELECT json_array(message_id, member_id) AS entry FROM deliveries WHERE message_id ${among} ORDER BY member_id`,
+    `SELECT json_array(d.message_id, d.member_id) AS entry
+     FROM messages m CROSS JOIN deliveries d ON d.message_id = m.id
+     WHERE m.id ${among} AND d.member_id IN (
+       SELECT member_id FROM deliveries WHERE message_id = m.id ORDER BY member_id LIMIT ${mostReaders})
+     ORDER BY d.member_id`,
     messageIds,
     (memberId) => ({ name: names.get(memberId) ?? '' }),
   )

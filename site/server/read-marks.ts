@@ -4,7 +4,7 @@
  * as the member stays. `openedAt` is when they came, in Unix seconds. Both times have fractions, since a member may
  * come again within the second.
  */
-import { memberIdsOf, statusChanged, type Place } from './conversation-access.ts'
+import { statusChanged, type Place } from './conversation-access.ts'
 import type { Database } from './database.ts'
 import type { Caller, Site } from './subject.ts'
 
@@ -73,6 +73,11 @@ export function markRead(
   const chosen = `member_id = ? AND conversation_id = ?${messageIds ? ' AND message_id IN (SELECT value FROM json_each(?))' : ''}`
   const values = [caller.id, place.id, ...(messageIds ? [JSON.stringify(messageIds)] : [])]
   return db.write(() => {
+    // They show who has read their messages. If everybody heard of every reader, a large group would never rest.
+    const senders = db.all(
+      `SELECT DISTINCT sender_id AS id FROM messages WHERE id IN (SELECT message_id FROM unread WHERE ${chosen})`,
+      ...values,
+    )
     db.run(
       `INSERT OR IGNORE INTO reads (message_id, member_id, at, shown)
        SELECT message_id, member_id, ?, ? FROM unread WHERE ${chosen}`,
@@ -90,7 +95,10 @@ export function markRead(
     }
     if (changes && place.read_receipts) {
       statusChanged({ db }, place.id)
-      hub.announce({ kind: 'seen', cid: place.id }, memberIdsOf(db, place.id), caller.sessionId)
+      hub.announce(
+        { kind: 'seen', cid: place.id },
+        senders.map(({ id }) => id),
+      )
     }
     if (changes || place.marked_unread) hub.announce({ kind: 'state', cid: place.id }, [caller.id], caller.sessionId)
     return changes

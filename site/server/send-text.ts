@@ -4,11 +4,13 @@ import { gzip } from 'node:zlib'
 import type { FastifyReply } from 'fastify'
 
 const worthPackingLength = 4096
+/** The usual one takes twice the time for the same size. */
+const level = 4
 
 /** Type and status have been set before. Headers and body leave together: clients time the headers. */
 export async function sendText(reply: FastifyReply, text: string): Promise<FastifyReply> {
   reply.header('Vary', 'Accept-Encoding')
   const accepted = String(reply.request.headers['accept-encoding'])
   if (text.length < worthPackingLength || !accepted.includes('gzip')) return reply.send(text)
-  return reply.header('Content-Encoding', 'gzip').send(await promisify(gzip)(text))
+  return reply.header('Content-Encoding', 'gzip').send(await promisify(gzip)(text, { level }))
 }

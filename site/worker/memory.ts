@@ -40,7 +40,8 @@ export function memory(): Promise<Memory> {
 
 async function remember(): Promise<void> {
   const cache = await caches.open(cacheName)
-  await cache.put(address, Response.json(await memory()))
+  // `Response.json` is missing on iPhones that end with iOS 16.
+  await cache.put(address, new Response(JSON.stringify(await memory())))
 }
 
 /** Keeps what a window shows, and forgets the windows that are closed. */

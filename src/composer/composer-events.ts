@@ -19,7 +19,7 @@ import { kvdQxArmSendComposerFocusLeaseV797 } from './keyboard.ts'
 import { kvdQxBindMarkerDeleteComposerGuardV604 } from './marker-guard.ts'
 import { kvdQxHandleRichMediaPasteOrDrop } from './media-paste.ts'
 import { installReplyBar } from './reply-bar.ts'
-import { kvdQxInitRichComposerInput, pasteText, visibleText } from './rich-input.ts'
+import { isPasting, kvdQxInitRichComposerInput, pasteText, visibleText } from './rich-input.ts'
 import { kvdQxSyncIOSSendStateSoonV331, kvdQxSyncSendStateOnInputV776, showSendArrowAtOnce } from './send-button.ts'
 import { sendMsg } from './send-text.ts'
 import { installToolsPanel, kvdQxCollapseComposerToolsForTyping } from './tools-panel.ts'
@@ -121,7 +121,7 @@ function onComingEdit(edit: InputEvent): void {
   // Keyboards on screen may bring Enter only as an edit.
   if (edit.inputType !== 'insertParagraph' && edit.inputType !== 'insertLineBreak') return
   const isComposing = edit.isComposing || sendIntent.kvdQxComposerComposingV1
-  if (breaksLine || !kvdQxWebEnterShouldSend({ key: 'Enter', isComposing })) return
+  if (breaksLine || isPasting() || !kvdQxWebEnterShouldSend({ key: 'Enter', isComposing })) return
   edit.preventDefault()
   void sendMsg()
 }

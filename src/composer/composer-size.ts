@@ -26,8 +26,8 @@ export function resizeComposer(): void {
   write(box, 'padding-bottom', '8px')
   write(box, 'min-height', `${least}px`)
   write(box, 'max-height', `${greatest}px`)
-  // A box without text may still hold line breaks.
-  write(box, 'height', empty ? `${least}px` : 'auto')
+  // A box without text may still hold line breaks. Its placeholder needs a line, which phones may enlarge.
+  write(box, 'height', empty ? `max(${least}px, 1lh + 16px)` : 'auto')
   write(box, 'overflow-y', empty ? 'hidden' : 'auto')
   watchWidth(box)
   follow(box.offsetHeight, least)

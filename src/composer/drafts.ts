@@ -94,9 +94,9 @@ function saveDraft(): void {
   if (owner && box && !box.readOnly) leaveDraft(joined(written(), rest))
 }
 
-/** Words that another tab has put there meanwhile go only when there are others in their place. */
+/** Words that another tab or another member has put there go only when there are others in their place. */
 function leaveDraft(text: string): void {
-  if (text || storedDraft(owner) === known) storeDraft(owner, text)
+  if (text || (known && storedDraft(owner) === known)) storeDraft(owner, text)
   known = text
 }
 

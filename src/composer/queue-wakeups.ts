@@ -9,7 +9,12 @@ import { kvdQxScheduleOfflineFlush, releaseQueueWaits } from './queue-flush.ts'
 import { kvdQxOfflineQueueItemByNonceV687, kvdQxOfflineReconcileConfirmedMessages } from './queued-messages.ts'
 import { kvdQxDiscardLegacyOfflineQueuesV532, kvdQxScheduleOfflineMediaGc } from './queued-media.ts'
 import { kvdQxRenderOfflineQueueForConversation } from './queued-rows.ts'
-import { KVD_QXCHAT_OFFLINE_QUEUE_KEY, kvdQxOfflineQueueCount, kvdQxOfflineRemoveByNonce } from './send-queue.ts'
+import {
+  KVD_QXCHAT_OFFLINE_QUEUE_KEY,
+  kvdQxOfflineQueueCount,
+  kvdQxOfflineRemoveByNonce,
+  putBackLostItems,
+} from './send-queue.ts'
 
 function flushIfWaiting(delay: number): void {
   if (kvdQxOfflineQueueCount()) kvdQxScheduleOfflineFlush(delay)
@@ -60,6 +65,7 @@ function onOtherTab({ key }: StorageEvent): void {
   if (key !== KVD_QXCHAT_OFFLINE_QUEUE_KEY && key !== KVD_QXCHAT_OFFLINE_ACK_KEY) return
   clearTimeout(repaintTimer)
   repaintTimer = window.setTimeout(() => {
+    putBackLostItems()
     kvdQxRenderOfflineQueueForConversation(chat.current, { noScroll: true })
     if (!kvdQxIsDefinitelyOfflineV537()) flushIfWaiting(120)
   }, 80)

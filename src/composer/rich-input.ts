@@ -114,6 +114,9 @@ const maxLengthOf = (element: HTMLElement | null): number =>
 
 let pastes = false
 
+/** Safari announces the line breaks of a pasted text like an Enter. */
+export const isPasting = (): boolean => pastes
+
 /** Puts a text in at the caret, as if the browser had pasted it. */
 export function pasteText(text: string): void {
   pastes = true

@@ -92,17 +92,18 @@ export const kvdQxOfflineQueueCount = (): number => kvdQxOfflineQueueLoad().leng
 export const ownQueue = (): OfflineQueueItem[] => kvdQxOfflineQueueLoad().filter((item) => same(item.sender, me()))
 
 /**
- * Items that this page has stored lately. Two tabs that write at the same moment can undo each other's change; the
- * next pass puts back what got lost.
+ * Items that this page has stored lately, with the time in ms. Two tabs that write at the same moment undo each other's
+ * change. The one that loses hears of the other's, sooner or later, and puts back what it had stored.
  */
-const justStored = new Map<string, OfflineQueueItem>()
+const justStored = new Map<string, { item: OfflineQueueItem; at: number }>()
+const tabsAgreeMs = 10_000
 
 /** Stores an item, over an earlier one of the same nonce. Undefined when it is incomplete or the device refuses. */
 export function storeQueueItem(fields: Partial<OfflineQueueItem>): OfflineQueueItem | undefined {
   const item = completeItem(fields)
   if (!item.conversation_id || !(isMedia(item) ? item.file_key : item.body.trim())) return undefined
   if (!kvdQxOfflineQueueSave(withItem(kvdQxOfflineQueueLoad(), item))) return undefined
-  justStored.set(nonceOf(item), item)
+  justStored.set(nonceOf(item), { item, at: Date.now() })
   return item
 }
 
@@ -111,15 +112,15 @@ function withItem(queue: OfflineQueueItem[], item: OfflineQueueItem): OfflineQue
   return place < 0 ? [...queue, item] : queue.with(place, { ...queue[place], ...item })
 }
 
-export function putBackLostItems(): void {
+export function putBackLostItems(now = Date.now()): void {
+  for (const [nonce, { at }] of justStored) if (isConfirmed(nonce) || now - at > tabsAgreeMs) justStored.delete(nonce)
   if (!justStored.size) return
   const queue = kvdQxOfflineQueueLoad()
   const known = new Map(queue.map((item) => [nonceOf(item), item]))
-  const lately = [...justStored].filter(([nonce]) => !isConfirmed(nonce))
-  justStored.clear()
-  if (lately.every(([nonce]) => known.has(nonce))) return
-  for (const [nonce] of lately) known.delete(nonce)
-  kvdQxOfflineQueueSave([...known.values(), ...lately.map(([, item]) => item)])
+  const lately = [...justStored].map(([nonce, { item }]) => known.get(nonce) ?? item)
+  if (lately.every((item) => known.has(nonceOf(item)))) return
+  const others = queue.filter((item) => !justStored.has(nonceOf(item)))
+  kvdQxOfflineQueueSave([...others, ...lately])
 }
 
 /** A record with all that it needs; what is missing is taken from the open conversation and the moment. */

@@ -6,6 +6,7 @@ import { chat } from '../core/chat.ts'
 import { kvdAlert } from '../core/dialogs.ts'
 import { followers } from '../core/followers.ts'
 import { page } from '../core/page.ts'
+import { withIndex } from '../core/recording-index.ts'
 import { turns } from '../core/turns.ts'
 import { kvdQxPauseOtherAudio } from '../message-view/voice-card.ts'
 import { kvdQxSendPickedMediaNow, kvdQxWaitForFreeSendSlot } from './media-send.ts'
@@ -84,17 +85,19 @@ function record(microphone: MediaStream, conversationId: number): void {
   // It also stops by itself, when the microphone is pulled out.
   mediaRecorder.addEventListener('stop', () => {
     release(microphone)
-    if (state.mediaRecorder === mediaRecorder) kvdQxVoiceRecorderFinalize(mediaRecorder, chunks)
+    if (state.mediaRecorder === mediaRecorder) void kvdQxVoiceRecorderFinalize(mediaRecorder, chunks)
   })
   mediaRecorder.start(250)
   change({ mediaRecorder, startedAt: Date.now(), conversationId })
 }
 
-function kvdQxVoiceRecorderFinalize({ mimeType }: MediaRecorder, chunks: Blob[]): void {
-  const type = mimeType || chunks[0]?.type || 'audio/webm'
+async function kvdQxVoiceRecorderFinalize(mediaRecorder: MediaRecorder, chunks: Blob[]): Promise<void> {
+  const type = mediaRecorder.mimeType || chunks[0]?.type || 'audio/webm'
   const seconds = Math.max(1, Math.round((Date.now() - state.startedAt) / 1000))
   const ending = endings.find(([types]) => types.test(type))?.[1] ?? 'webm'
-  const file: VoiceFile = new File(chunks, `hanguzenet_${Date.now()}_${seconds}s.${ending}`, { type })
+  const recording = await withIndex(new Blob(chunks))
+  if (state.mediaRecorder !== mediaRecorder) return
+  const file: VoiceFile = new File([recording], `hanguzenet_${Date.now()}_${seconds}s.${ending}`, { type })
   file._kvdVoiceDuration = seconds
   if (file.size) return change({ mediaRecorder: null, file })
   kvdQxVoiceRecorderReset()

@@ -14,6 +14,7 @@ import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { page } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
 import { forceLogBottom, isChatView } from '../message-view/log-scroll.ts'
 import { qxChatGroupMediaMessages } from '../message-view/media-grouping.ts'
 import { addMessages } from '../message-view/message-row.ts'
@@ -95,9 +96,10 @@ export function qxRenderCachedMessages(conversation: number): boolean {
 function paint(conversation: number, messages: readonly Message[]): boolean {
   if (!kvdQxApplyLocalMessageDiffV800(conversation, messages)) return false
   // The app asks for older messages only when the member does.
-  if (!kvdQxNativeAndroidRuntimeV800()) {
-    whenIdle(() => void kvdQxArchiveHydrateCurrentThreadV741(conversation), 350, 16)
-  }
+  if (kvdQxNativeAndroidRuntimeV800()) return true
+  const hydrate = () => void kvdQxArchiveHydrateCurrentThreadV741(conversation)
+  // Before the log has come to its end, it would look as if the member read at its beginning.
+  kvdQxAfterPaintOrTimeoutV685(() => whenIdle(hydrate, 350, 16))
   return true
 }
 

@@ -8,6 +8,7 @@ import { chat } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import { num } from '../core/text.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
 import { joinRuns } from '../message-view/date-separators.ts'
 import { forceLogBottom, isChatView, logScroll, scrollLogTo } from '../message-view/log-scroll.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
@@ -88,15 +89,26 @@ const isPlaying = (row: MessageRow): boolean =>
 
 /** Adds the next rows when the member nears the last one; whoever was taken to the end gets the newest instead. */
 async function continueLog(): Promise<void> {
-  if (isFetching || !end) return
-  const { scope, last } = end
-  const toEnd = pxToEnd(last)
-  if (toEnd > fetchPx) return
+  if (isFetching || !end || pxToEnd(end.last) > fetchPx) return
   isFetching = true
-  const isByMember = logScroll.isByMember || toEnd > 0
-  const goesOn = await guardAsync(() => (isByMember ? addNext(scope, last) : showNewest(scope, last)), false)
+  // A glide to the end comes by here: what counts is where it stops.
+  while (!logScroll.isByMember && (await isMoving()));
+  const goesOn = endsEarly() && (await guardAsync(() => fetchRows(end!), false))
   isFetching = false
   if (goesOn && endsEarly()) void continueLog()
+}
+
+async function isMoving(): Promise<boolean> {
+  const { scrollTop } = page.log
+  await new Promise<void>((go) => kvdQxAfterPaintOrTimeoutV685(go))
+  return page.log.scrollTop !== scrollTop
+}
+
+/** Answers whether more may be missing. */
+async function fetchRows({ scope, last }: { scope: HistoryScope; last: number }): Promise<boolean> {
+  const toEnd = pxToEnd(last)
+  if (toEnd > fetchPx) return false
+  return logScroll.isByMember || toEnd > 0 ? addNext(scope, last) : showNewest(scope, last)
 }
 
 /** How far the last row of those that run on lies below the view. */

@@ -184,7 +184,13 @@ interface Card {
 function buildCard(): Card {
   const overlay = build(html`
     <div id="kvdPelorixDialogOverlay" class="kvdPelorixDialogOverlay" hidden>
-      <div class="kvdPelorixDialogCard" role="dialog" aria-modal="true" aria-labelledby="kvdPelorixDialogTitle">
+      <div
+        class="kvdPelorixDialogCard"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby="kvdPelorixDialogTitle"
+        aria-describedby="kvdPelorixDialogBody"
+      >
         <div class="kvdPelorixDialogGlow" aria-hidden="true"></div>
         <div class="kvdPelorixDialogHead">
           <div class="kvdPelorixDialogIcon" aria-hidden="true">P</div>
@@ -193,9 +199,15 @@ function buildCard(): Card {
             <div class="kvdPelorixDialogSub"></div>
           </div>
         </div>
-        <div class="kvdPelorixDialogBody"></div>
+        <div id="kvdPelorixDialogBody" class="kvdPelorixDialogBody"></div>
         <div class="kvdPelorixDialogInputWrap">
-          <input class="kvdPelorixDialogInput field" type="text" autocomplete="off" spellcheck="false" />
+          <input
+            class="kvdPelorixDialogInput field"
+            type="text"
+            autocomplete="off"
+            spellcheck="false"
+            aria-labelledby="kvdPelorixDialogTitle kvdPelorixDialogBody"
+          />
         </div>
         <div class="kvdPelorixDialogActions">
           <button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogCancel"></button>

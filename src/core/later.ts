@@ -8,6 +8,7 @@ import { guard, guardAsync } from './guard.ts'
 import { kvdChatHomeGuardHoldRelease } from './held-release.ts'
 import { onNewIntent } from './intent.ts'
 import { laterAddress } from './later-address.ts'
+import { isLaidOut } from './page.ts'
 import { turns } from './turns.ts'
 
 /** Buttons of the page whose presses only rooms of the second script hear. */
@@ -112,7 +113,7 @@ function holdPress(press: MouseEvent): void {
   if (!(target instanceof Element) || !target.closest(openers)) return
   press.preventDefault()
   press.stopImmediatePropagation()
-  void whenLoaded(() => target.checkVisibility() && target.dispatchEvent(new MouseEvent('click', press)))
+  void whenLoaded(() => isLaidOut(target) && target.dispatchEvent(new MouseEvent('click', press)))
 }
 
 async function whenLoaded(step: () => void): Promise<void> {

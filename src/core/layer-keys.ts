@@ -2,6 +2,7 @@
  * Keys that move the focus within a layer: Tab goes round, the arrows go where they point, since a layer may hold more
  * controls than anybody wants to go through with Tab.
  */
+import { isLaidOut } from './page.ts'
 
 /**
  * Tab goes round within a layer that covers the page: below it, an Enter would press something unseen. In a menu the
@@ -9,7 +10,7 @@
  */
 export function tabWithin(layer: Element, press: KeyboardEvent): void {
   const controls = [...layer.querySelectorAll<HTMLElement>('button:enabled, input:enabled, select:enabled, video')]
-  const stops = controls.filter((control) => control.tabIndex >= 0 && control.checkVisibility())
+  const stops = controls.filter((control) => control.tabIndex >= 0 && isLaidOut(control))
   const at = stops.findIndex((stop) => stop === document.activeElement)
   const isBack = press.shiftKey || press.key === 'ArrowUp'
   stops.at(isBack ? Math.max(at, 0) - 1 : (at + 1) % stops.length)?.focus()
@@ -21,7 +22,7 @@ const arrows = ['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']
 const sameRowPx = 24
 
 export const shownControls = (layer: Element): HTMLElement[] =>
-  [...layer.querySelectorAll<HTMLElement>('button, input')].filter((control) => control.checkVisibility())
+  [...layer.querySelectorAll<HTMLElement>('button, input')].filter(isLaidOut)
 
 export function moveByArrow(layer: Element, press: KeyboardEvent): void {
   const from = press.target as HTMLElement

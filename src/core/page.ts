@@ -72,6 +72,9 @@ export function setText(element: Element | null | undefined, text: string): void
   if (element && element.textContent !== text) element.textContent = text
 }
 
+/** It has its place on the page, in view or not. `checkVisibility` is missing on iPhones that end with iOS 16. */
+export const isLaidOut = (element: Element | null): boolean => Boolean(element?.getClientRects().length)
+
 /** Shows or hides an element that is switched by `hidden`, for the eye and for assistive technology alike. */
 export function setHidden(element: HTMLElement | null, hidden: boolean): void {
   if (!element) return

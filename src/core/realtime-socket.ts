@@ -48,7 +48,8 @@ let live = false
 let openedBefore = false
 /** Something has come since the last ping. */
 let isHeard = false
-let answersPings = false
+/** A server that never answers pings costs one connection, not one every time. */
+let replacesSilent = true
 let closedByUs = false
 let backoffMs = firstBackoffMs
 let failures = 0
@@ -120,13 +121,15 @@ function welcome(): void {
   tellRealtime((follower) => follower.opened?.(again))
 }
 
-/** A connection can die without a word. A server that has answered pings before owes one now. */
+/** A connection can die without a word, also before its first ping was answered. */
 function ping(): void {
   const asked = socket
   isHeard = false
   send({ type: 'ping', ts: Date.now() })
   setTimeout(() => {
-    if (live && socket === asked && !isHeard && answersPings) networkChanged()
+    if (!live || socket !== asked || isHeard || !replacesSilent) return
+    replacesSilent = false
+    networkChanged()
   }, pongMs)
 }
 
@@ -207,7 +210,7 @@ function hear(text: string): void {
   isHeard = true
   const frame = parseJson(text)
   if (!isRecord(frame)) return
-  if (frame.type === 'pong') answersPings = true
+  if (frame.type === 'pong') replacesSilent = true
   if (frame.type !== 'event') return
   const event: RealtimeEvent = {
     kind: trimmed(frame.kind) || 'state',

@@ -7,7 +7,7 @@ import { onDialogOpening } from '../core/dialogs.ts'
 import { onNewIntent } from '../core/intent.ts'
 import { doors } from '../core/later.ts'
 import { kvdQxRunMenuSyncV578 } from '../core/menu-sync.ts'
-import { page, publish } from '../core/page.ts'
+import { isLaidOut, page, publish } from '../core/page.ts'
 import { onSessionEnd } from '../core/session-end.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'
 import { installFontSize } from './menu-font.ts'
@@ -49,7 +49,7 @@ function pressButton({ detail }: MouseEvent): void {
   if (detail || !isMenuFloating()) return
   // A click without a press comes from the keyboard, which has to go on in the menu: it is the last thing of the page.
   const buttons = [...page.menuPanel!.querySelectorAll('button')]
-  buttons.find((button) => button.checkVisibility())?.focus()
+  buttons.find(isLaidOut)?.focus()
 }
 
 function pressAnywhere({ target }: Event): void {

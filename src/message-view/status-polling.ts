@@ -6,7 +6,7 @@ import { chat } from '../core/chat.ts'
 import { isWebNotifyConversation } from '../core/conversations.ts'
 import { followers } from '../core/followers.ts'
 import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
-import { page } from '../core/page.ts'
+import { page, qxPageVisible } from '../core/page.ts'
 import { kvdQxAndroidTypingHotV826 } from '../core/poll-permission.ts'
 import type { NameMap, SeenMark } from '../core/records.ts'
 import { isRecord, num } from '../core/text.ts'
@@ -64,7 +64,9 @@ export async function refreshSeenStatusFast(force = false): Promise<void> {
   const query = `conversation_id=${conversation}&ids=${encodeURIComponent(ids.join(','))}`
   const answer = await api<Statuses>(`seen_status&${query}`, {}, 'GET')
   isAsking = false
-  if (askAgain) void refreshSeenStatusFast(true)
+  // What changed counts as known already: nobody else would ask again when a dead connection swallowed the question.
+  const isLost = answer.err === 'server_timeout' && qxPageVisible()
+  if (askAgain || isLost) void refreshSeenStatusFast(true)
   if (!answer.ok || !(answer.seen || answer.reactions)) return
   if (kvdQxNativeScrollingV733()) return kvdQxQueueSeenAfterScrollV737()
   requestAnimationFrame(() => {

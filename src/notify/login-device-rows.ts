@@ -50,7 +50,12 @@ function row(device: LoginDevice): Markup {
   const { label, details, ip } = device
   const place = device.city || device.geo_label || device.country || 'Helymeghatározás folyamatban'
   const sessions = num(device.session_count)
-  return html`<div class="kvdQxLoginDeviceRow" data-device-id="${device.id}">
+  return html`<div
+    class="kvdQxLoginDeviceRow"
+    role="group"
+    aria-label="${deviceTitle(device)}"
+    data-device-id="${device.id}"
+  >
     ${deviceIcon(device)}
     <div class="kvdQxLoginDeviceMain">
       <div class="kvdQxLoginDeviceTitle">

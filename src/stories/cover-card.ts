@@ -17,7 +17,7 @@ export const kvdStoryCoverCard187 = (story: Story, avatar: Markup): Markup =>
   html`<div class="kvdStoryOwnCard187">
     <button type="button" class="kvdStoryCardOpen187" data-story="${story.id}" aria-label="Saját történet megnyitása">
       ${kvdStoryCoverImage187(story)}<kvd-story-preview-187 class="kvdStoryCardFlight187"></kvd-story-preview-187
-      ><span class="kvdStoryCardAvatar187">${avatar}</span><span class="kvdStoryCardLabel187">A történeted</span>
+      ><span class="kvdStoryCardAvatar187">${avatar}</span><span class="kvdStoryCardLabel187">A törté&shy;neted</span>
     </button>
     <button type="button" class="kvdStoryCardAdd187" aria-label="Új történet hozzáadása">${icon(plus)}</button>
   </div>`

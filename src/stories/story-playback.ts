@@ -99,10 +99,11 @@ export function storyPlayback(player: Player): StoryPlayback {
     }
   }
 
-  function showFilmTime({ currentTime, duration }: HTMLVideoElement): void {
-    if (duration > 0 && Number.isFinite(duration)) {
-      player.progress.style.transform = `scaleX(${Math.min(1, currentTime / duration)})`
-    }
+  /** Firefox takes what it has played of some recordings for their length. */
+  function showFilmTime({ currentTime, duration, buffered }: HTMLVideoElement): void {
+    if (!(duration > 0) || !Number.isFinite(duration)) return
+    const length = Math.max(duration, buffered.length && buffered.end(buffered.length - 1))
+    player.progress.style.transform = `scaleX(${Math.min(1, currentTime / length)})`
   }
 
   button.addEventListener('click', toggle)

@@ -75,7 +75,7 @@ export const panelMarkup = html`
       </div>
       <button type="button" class="kvdChatStoryOwnerAdd" aria-label="Új történet">
         <span aria-hidden="true">${icon(plusDrawing)}</span>
-        A történeted
+        A törté&shy;neted
       </button>
     </div>
     <div class="kvdChatStoryOwnerBody">

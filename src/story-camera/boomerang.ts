@@ -58,7 +58,7 @@ export async function recordBoomerang(camera: Camera, gesture: LoopGesture, star
     recorder.stop()
     await orCancelled(stopped)
     const picture = filled(await poster)
-    const file = videoFile(chunks, recorder, 'boomerang')
+    const file = await videoFile(chunks, recorder, 'boomerang')
     if (!file) throw new Error('The boomerang is no video')
     if (!cancelled.signal.aborted) deliverCapture(camera, file, picture, true)
   }

@@ -92,13 +92,11 @@ async function finishClip(
   camera.microphone = null
   camera.clip = null
   if (camera.closed.aborted || clip.discarded) return updateControls(camera)
-  const file = videoFile(chunks, clip.recorder, 'tortenet')
-  if (!file) {
-    say(camera, 'A videó nem menthető.')
-    return updateControls(camera)
-  }
   setBusy(camera, true)
-  deliverCapture(camera, file, await poster)
+  const file = await videoFile(chunks, clip.recorder, 'tortenet')
+  if (file) return deliverCapture(camera, file, await poster)
+  say(camera, 'A videó nem menthető.')
+  setBusy(camera, false)
 }
 
 /** Minutes and seconds of the running video. */

@@ -1,4 +1,5 @@
 /** What camera and editor can record, and the pictures that go with it. */
+import { withIndex } from '../core/recording-index.ts'
 import { scaledCanvas } from './media-size.ts'
 
 const cameraRates = { videoBitsPerSecond: 1_800_000 }
@@ -11,15 +12,19 @@ export const videoTypesFor = (surface: HTMLCanvasElement): string[] =>
     ? wanted.filter((type) => MediaRecorder.isTypeSupported(type))
     : []
 
-/** A recorder of the first type that it really accepts: some platforms promise one and then refuse it. */
+/**
+ * A recorder of the first type that it really accepts: some platforms promise one and then refuse it. Firefox waits for
+ * the sound that a type names, so a silent stream gets a type without.
+ */
 export function makeRecorder(
   stream: MediaStream,
   types: readonly string[],
   rates: MediaRecorderOptions = cameraRates,
 ): MediaRecorder {
-  for (const mimeType of types)
+  const hasSound = stream.getAudioTracks().length > 0
+  for (const type of types)
     try {
-      return new MediaRecorder(stream, { mimeType, ...rates })
+      return new MediaRecorder(stream, { mimeType: hasSound ? type : type.replace(',opus', ''), ...rates })
     } catch {
       // The next one may do.
     }
@@ -27,10 +32,10 @@ export function makeRecorder(
 }
 
 /** The recorded pieces as a file, or null when they are no video that the chat takes. */
-export function videoFile(chunks: Blob[], recorder: MediaRecorder, name: string): File | null {
+export async function videoFile(chunks: Blob[], recorder: MediaRecorder, name: string): Promise<File | null> {
   const [type] = (recorder.mimeType || chunks[0]?.type || '').split(';')
   if (!chunks.length || (type !== 'video/mp4' && type !== 'video/webm')) return null
-  return new File(chunks, `${name}.${type === 'video/mp4' ? 'mp4' : 'webm'}`, { type })
+  return new File([await withIndex(new Blob(chunks))], `${name}.${type === 'video/mp4' ? 'mp4' : 'webm'}`, { type })
 }
 
 /** Null when the browser can't. */

@@ -1,4 +1,5 @@
 /** Records a story while it plays: one frame after the other is drawn, and the recorder takes what it sees and hears. */
+import { withIndex } from '../core/recording-index.ts'
 import { makeRecorder } from './camera-recorder.ts'
 
 const recordedTypes = [
@@ -102,6 +103,6 @@ export function recordStory({ recorder, video, seconds, signal, progress, ...job
       position = video.currentTime
     }
   })
-    .then(() => new Blob(chunks, { type: recorder.mimeType.split(';')[0] }))
+    .then(() => withIndex(new Blob(chunks, { type: recorder.mimeType.split(';')[0] })))
     .finally(() => over.abort())
 }

@@ -4,6 +4,7 @@
  */
 import playIcon from '../../art/icons/play.svg'
 import { icon } from '../core/icons.ts'
+import { isLaidOut } from '../core/page.ts'
 import { build, html } from '../core/text.ts'
 import { level, type StoryMix } from './audio-mix.ts'
 import { createAudition } from './audition.ts'
@@ -175,7 +176,7 @@ function workingCopy(value: StoryMix): StoryMix {
 /** The composer below must not take the focus while the panel covers it. */
 function keepFocus(root: HTMLElement, event: KeyboardEvent): void {
   const all = root.querySelectorAll<HTMLElement>('button:enabled, input:enabled')
-  const shown = [...all].filter((element) => element.checkVisibility())
+  const shown = [...all].filter(isLaidOut)
   const [first, last] = [shown[0], shown.at(-1)]
   const active = document.activeElement
   const next = event.shiftKey ? (active === first || active === root) && last : active === last && first

@@ -2,6 +2,7 @@
  * Turns the chat's story composer into a full-screen editor. The composer keeps what it does: audience, upload and its
  * failures stay the chat's. The editor adds layers, effects and sound around it, and one way back through all of them.
  */
+import { $, isLaidOut } from '../core/page.ts'
 import { html } from '../core/text.ts'
 import { loopPreview } from './loop-preview.ts'
 import { linkSheet } from './module-folder.ts'
@@ -151,7 +152,7 @@ function takeWaysBack(studio: Studio, backButton: HTMLButtonElement, signal: Abo
 }
 
 /** A question of the chat lies above everything and has a way back of its own. */
-const chatAsks = (): boolean => Boolean(document.getElementById('kvdPelorixDialogOverlay')?.checkVisibility())
+const chatAsks = (): boolean => isLaidOut($('kvdPelorixDialogOverlay'))
 
 function stepBack(studio: Studio): boolean {
   const { dialog, pages } = studio
@@ -166,7 +167,7 @@ function stepBack(studio: Studio): boolean {
 
 function leaveAudiencePage(audience: HTMLDialogElement): void {
   const buttons = [...audience.querySelectorAll<HTMLElement>('.kvdChatStorySettingsBack')]
-  const back = buttons.find((button) => button.checkVisibility())
+  const back = buttons.find(isLaidOut)
   if (back) back.click()
   else audience.close()
 }

@@ -105,6 +105,17 @@ describe('the message box', () => {
     vi.restoreAllMocks()
   })
 
+  test('keeps a clipboard of several lines, also where the browser announces a line break like an Enter', () => {
+    const { execCommand } = document
+    vi.spyOn(document, 'execCommand').mockImplementation((command, _, text) => {
+      const lineBreak = new InputEvent('beforeinput', { inputType: 'insertParagraph', cancelable: true })
+      return box().dispatchEvent(lineBreak) && execCommand.call(document, command, false, text)
+    })
+    paste('a\nb')
+    expect([box().value, rows()]).toEqual(['a\nb', []])
+    vi.restoreAllMocks()
+  })
+
   test('grows with its text and then scrolls', () => {
     resizeComposer()
     const oneLine = box().offsetHeight

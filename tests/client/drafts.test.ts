@@ -110,7 +110,7 @@ describe('drafts', () => {
     expect(box().value).toBe('fontos')
   })
 
-  test('of another member of this device are neither shown nor kept', () => {
+  test('of another member of this device are not shown, and go when there are others', () => {
     type('titok')
     qxSaveDraftFor(a)
     box().value = ''
@@ -118,6 +118,9 @@ describe('drafts', () => {
     open(b)
     open(a)
     expect(box().value).toBe('')
+    open(b)
+    expect(draftOf(a)).toBe('titok')
+    open(a)
     type('enyém')
     qxSaveDraftFor(a)
     expect([draftOf(a), localStorage.getItem(`${qxDraftKey(a)}:owner`)]).toEqual(['enyém', 'Bence'])

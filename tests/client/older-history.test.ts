@@ -241,9 +241,9 @@ describe('a long log', () => {
     expect(olderHistory.qxOlderMessagesDone).toBe(false)
   })
 
-  test('shows the newest at once to whoever is taken to its end', async () => {
+  test.each([false, true])('shows the newest to whoever is taken to its end, gliding: %s', async (smooth) => {
     kvdQxApplyLocalMessageDiffV800(1, [message(0, { id: 'c3a4', client_nonce: 'c3a4', sender: me() })], true)
-    forceLogBottom(false, true)
+    forceLogBottom(smooth, true)
     await vi.waitFor(() => expect(shown().slice(0, -1)).toEqual(some(905, 1000).map(({ id }) => id)))
     await atEnd()
     expect(page.log.querySelector('.kvdPelorixMsg:last-of-type')).toHaveAttribute('data-mid', 'c3a4')

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import '../../src/styles.css'
 import { loginPage } from '../../site/page/login.ts'
 import { chatPage } from '../../site/page/shell.ts'
+import { installFocusRing } from '../../src/core/focus-ring.ts'
 import { $, page, setHidden } from '../../src/core/page.ts'
 import { startPage } from './fixtures.ts'
 
@@ -61,4 +62,19 @@ test('a menu entry shows only without any hidden mark, and then with its icon', 
   }
   entry.ariaHidden = 'false'
   expect([entry, entry.querySelector('svg')].map(shown)).toEqual([true, true])
+})
+
+test('the focus ring shows for keys, not for what a press has opened', () => {
+  startPage()
+  installFocusRing()
+  page.panel.classList.remove('home-mode')
+  const entry = $('kvdPelorixMenuBtn')!
+  const ring = (type: string) => {
+    entry.blur()
+    document.body.dispatchEvent(new Event(type, { bubbles: true }))
+    entry.focus()
+    return [entry.matches(':focus-visible'), getComputedStyle(entry).outlineStyle]
+  }
+  expect(ring('pointerdown')).toEqual([true, 'none'])
+  expect(ring('keydown')).toEqual([true, 'solid'])
 })

@@ -129,12 +129,16 @@ test('an answer for a conversation that is no longer open is dropped, and none c
   expect(asked()).toHaveLength(1)
 })
 
-test('what changes while the site is being asked is not missed', async () => {
+test.each([
+  ['while the site is being asked', { ok: true, seen: {} }, (): void => void refreshSeenStatusFast(true)],
+  ['before a question that got lost', new DOMException('Gone', 'AbortError'), () => {}],
+])('what changes %s is not missed', async (_, answer, meanwhile) => {
   addMsg(own(1), page.log)
   site.answer('seen_status', () => {
     site.answer('seen_status', { ok: true, seen: { 1: [mark('Bence')] } })
-    void refreshSeenStatusFast(true)
-    return { ok: true, seen: {} }
+    meanwhile()
+    if (answer instanceof Error) throw answer
+    return answer
   })
   await refreshSeenStatusFast(true)
   await vi.waitFor(() => expect(readers()).toEqual(['Bence']))

@@ -36,7 +36,7 @@ beforeEach(() => {
 })
 
 /** What a case has left unsent must not turn up in the next one. */
-afterEach(putBackLostItems)
+afterEach(() => putBackLostItems(Infinity))
 
 function open(id: number): void {
   chat.current = id
@@ -119,8 +119,9 @@ describe('a queued text', () => {
     site.answer('send', ({ body }) =>
       body.body === 'a' ? { ok: false, err: 'forbidden', detail: 'nem tag' } : { ok: false, err: 'blocked' },
     )
-    await send('a')
+    const sending = send('a')
     composerInput()!.value = 'új'
+    await sending
     await vi.waitFor(() => expect(dialog()).toContain('Nem ment el: nincs jogosultság — nem tag'))
     expect([waiting(), rows().length, composerInput()!.value]).toEqual([[], 0, 'a\núj'])
     await send('b')
@@ -174,11 +175,22 @@ describe('two tabs', () => {
     expect(sentTexts()).toEqual(['a', 'kép'])
   })
 
-  test('can undo what the other has just stored: it is put back', async () => {
+  test('can undo again and again what the other has just stored: it is put back', async () => {
+    site.answer('send', (request) => {
+      localStorage.setItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY, '[]')
+      return stores(request)
+    })
+    for (const text of ['a', 'b', 'c']) await send(text)
+    await vi.waitFor(() => expect(sentTexts()).toEqual(['a', 'b', 'c']))
+  })
+
+  test('agree also when neither sends: what one has lost, it puts back when it hears of the other', async () => {
+    site.answer('send', new Error('no network'))
     await send('a')
     localStorage.setItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY, '[]')
-    await send('b')
-    await vi.waitFor(() => expect(sentTexts()).toEqual(['a', 'b']))
+    dispatchEvent(new StorageEvent('storage', { key: KVD_QXCHAT_OFFLINE_QUEUE_KEY }))
+    await vi.waitFor(() => expect(waiting()).toEqual(['a']))
+    expect(rows()).toHaveLength(1)
   })
 
   test('that show the same conversation both lose the row of a dropped item', () => {

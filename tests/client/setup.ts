@@ -1,5 +1,5 @@
-/** A failure that the client swallows must not hide from its tests. */
-import { afterEach, beforeEach, expect, vi } from 'vitest'
+/** What all files of tests begin with: an empty device, and no failure that the client swallows unseen. */
+import { afterEach, beforeAll, beforeEach, expect, vi } from 'vitest'
 import { onSwallowedFailure } from '../../src/core/guard.ts'
 
 // A condition may take its time on a busy machine: the wait ends as soon as it holds.
@@ -15,6 +15,18 @@ export function expectFailures(): unknown[] {
   expected = true
   return swallowed
 }
+
+// Files of tests share a browser, one after the other: each begins with an empty device.
+beforeAll(async () => {
+  localStorage.clear()
+  sessionStorage.clear()
+  const removals = (await indexedDB.databases()).map(({ name }) => indexedDB.deleteDatabase(name!))
+  await Promise.all(
+    removals.map(
+      (removal) => new Promise((go) => Object.assign(removal, { onsuccess: go, onerror: go, onblocked: go })),
+    ),
+  )
+})
 
 beforeEach(() => {
   swallowed = []

@@ -3,6 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../src/styles.css'
 import '../../src/later.css'
 import { openStoryCamera } from '../../src/story-camera/camera-185.ts'
+import { makeRecorder } from '../../src/story-camera/camera-recorder.ts'
+import { makeSurface } from '../../src/story-camera/drawing-surface.ts'
 
 type Hook = () => unknown
 const page = window as unknown as { kvdPelorixHandleNativeBack?: Hook }
@@ -195,6 +197,12 @@ test('a hidden page ends the camera, but not a video that records', async () => 
 
 const pointer = (type: string, target: EventTarget) =>
   target.dispatchEvent(new PointerEvent(type, { pointerId: 7, isPrimary: true, bubbles: true, cancelable: true }))
+
+test('a recording without sound names none, or some browsers would wait for it', () => {
+  const silent = makeSurface(2, 2).canvas.captureStream()
+  const { mimeType } = makeRecorder(silent, ['video/webm;codecs=vp8,opus'])
+  expect(mimeType).toBe('video/webm;codecs=vp8')
+})
 
 test('a boomerang plays as long backwards as the shutter was held, and loops in the composer', async () => {
   const video = Object.assign(document.createElement('video'), { className: 'kvdChatStoryMedia', controls: true })

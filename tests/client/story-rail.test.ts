@@ -109,7 +109,7 @@ test('the own story has a card, which shows the first that its owner has not see
 
   kvdChatStory.items = listOf(['c', 'Anna'], ['b', 'Anna'], ['a', 'Anna', { owner_ack_count: 2, view_count: 2 }])
   kvdChatStoryRefresh()
-  expect(rail()[0]).toBe('AA történeted')
+  expect(rail()[0]).toBe('AA törté\u00ADneted')
   const openCard = () => find('.kvdStoryCardOpen187').click()
   openCard()
   const [newest, middle] = kvdChatStory.items as [Story, Story, Story]

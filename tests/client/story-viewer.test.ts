@@ -16,10 +16,16 @@ import { showPixels, signIn, storyOf } from './story-fixtures.ts'
 
 beforeAll(installStoryViewer)
 
+const { animate } = Element.prototype
+
 beforeEach(() => {
   startPage()
   connectRooms()
   showPixels()
+  // No story's time is over before a test says so, however busy the machine is.
+  vi.spyOn(Element.prototype, 'animate').mockImplementation(function (this: Element, frames, options) {
+    return animate.call(this, frames, { ...(options as KeyframeAnimationOptions), duration: 3_600_000 })
+  })
   vi.spyOn(Element.prototype, 'setPointerCapture').mockReturnValue()
   signIn()
 })

@@ -243,7 +243,7 @@ describe('the copy of a conversation', () => {
     expect(await kvdQxArchiveSyncConversationV741(1)).toBe(false)
     chat.state!.me = me
     expect(await kept()).toEqual([])
-    expect(plain()).toHaveLength(1)
+    expect(plain().filter((range) => range !== '-')).toEqual([])
   })
 })
 

@@ -5,6 +5,7 @@ import { installMedia } from '../../src/composer/media-start.ts'
 import { kvdQxCancelVoiceRecording, kvdQxVoiceRecorderState as recorder } from '../../src/composer/voice-recorder.ts'
 import { chat } from '../../src/core/chat.ts'
 import { $, page } from '../../src/core/page.ts'
+import { withIndex } from '../../src/core/recording-index.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
@@ -118,6 +119,7 @@ test.each([
   await begins()
   recorder.startedAt = Date.now() - ms
   page.voiceRecBtn!.click()
+  await ends()
   expect(recorder.file?.name.split('_')[2]).toBe(ending)
   expect(recorder.file?.type).toBe(type)
 })
@@ -129,6 +131,30 @@ test('an empty recording is none', async () => {
   page.voiceRecBtn!.click()
   await vi.waitFor(() => expect(document.body.textContent).toContain('A hangfelvétel üres lett'))
   expect(part('Preview').hidden).toBe(true)
+})
+
+test('a recording without an index gets one, so that every browser can move in it', async () => {
+  const begin = [0x1a, 0x45, 0xdf, 0xa3, 0x80, 0x18, 0x53, 0x80, 0x67, 0xff, 0x16, 0x54, 0xae, 0x6b, 0x80]
+  const cluster = (time: number) => [0x1f, 0x43, 0xb6, 0x75, 0xff, 0xe7, 0x81, time, 0xa3, 0x84, 0x82, 0, 0, 0]
+  const indexed = await withIndex(new Blob([new Uint8Array([...begin, ...cluster(7), ...cluster(90)])]))
+  const bytes = new Uint8Array(await indexed.arrayBuffer())
+  const entries = [0, 1].map((place) => bytes.subarray(begin.length + 12 + 27 * place).subarray(0, 27))
+  // Places count from behind the head of the segment, which ends at 10.
+  const found = entries.map((entry) => [entry[11], entry[16], ...bytes.subarray(10 + entry[26]!).subarray(0, 8)])
+  expect(found).toEqual([7, 90].map((time) => [time, 2, ...cluster(time).slice(0, 8)]))
+  expect(await withIndex(indexed)).toBe(indexed)
+})
+
+test('a recording that tells neither its length nor that its sound can start anywhere gets both', async () => {
+  const begin = [0x18, 0x53, 0x80, 0x67, 0xff, 0x15, 0x49, 0xa9, 0x66, 0x8b, 0x44, 0x89, 0x88, 0, 0, 0, 0, 0, 0, 0, 0]
+  const track = (number: number, type: number) => [0xae, 0x86, 0xd7, 0x81, number, 0x83, 0x81, type]
+  const block = (number: number, time: number) => [0xa3, 0x84, 0x80 | number, 0, time, 0]
+  const tracks = [0x16, 0x54, 0xae, 0x6b, 0x90, ...track(1, 1), ...track(2, 2)]
+  const cluster = [0x1f, 0x43, 0xb6, 0x75, 0xff, 0xe7, 0x81, 50, ...block(2, 0), ...block(1, 9)]
+  const mended = await withIndex(new Blob([new Uint8Array([...begin, ...tracks, ...cluster])]))
+  const bytes = new DataView(await mended.arrayBuffer())
+  expect(bytes.getFloat64(13)).toBe(59)
+  expect([7, 1].map((fromEnd) => bytes.getUint8(bytes.byteLength - fromEnd))).toEqual([0x80, 0])
 })
 
 // These come last: for a moment after a touch no click counts.

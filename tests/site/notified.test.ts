@@ -51,11 +51,17 @@ test('a bell, a message, a notification, a tap', async () => {
       registrationId,
       data: JSON.stringify(push),
     })
-  const shown = () =>
-    page.evaluate(async () => {
-      const notifications = await (await navigator.serviceWorker.ready).getNotifications()
-      return notifications.map(({ title, body }) => `${title}: ${body}`)
-    })
+  // Asked while one is about to show, the browser forgets that one: so the worker says when it stands there.
+  const [worker] = context.serviceWorkers()
+  await worker!.evaluate(`{
+    self.shown = []
+    const show = registration.showNotification.bind(registration)
+    registration.showNotification = async (title, options) => {
+      await show(title, options)
+      shown.push(title + ': ' + options.body)
+    }
+  }`)
+  const shown = () => worker!.evaluate('shown')
   await deliver(first!)
   await soon(shown).toEqual(['Pelorix: Az értesítések működnek ezen az eszközön.'])
 
@@ -66,7 +72,6 @@ test('a bell, a message, a notification, a tap', async () => {
 
   // Only a real tap, which a script can't make, may bring a window to the front.
   bence.failures.expected = true
-  const [worker] = context.serviceWorkers()
   await worker!.evaluate(`registration.getNotifications().then((shown) => {
     const notification = shown.find(({ title }) => title === 'Anna')
     dispatchEvent(new NotificationEvent('notificationclick', { notification }))

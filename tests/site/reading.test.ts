@@ -53,13 +53,13 @@ test('one or all messages are marked, and nothing happens twice', async () => {
   expect(await mark({ message_ids: [ids[1], ids[1]] })).toMatchObject({ unread: 2 })
   expect(await unreadInList(bence)).toBe(2)
 
-  const [own, author] = [await bence.socket(), await anna.socket()]
+  const [own, author, outsider] = [await bence.socket(), await anna.socket(), await reka.socket()]
   await readAll(bence)
   await readAll(bence)
   await write('vége')
-  await author.next('message')
-  await own.next('message')
+  for (const socket of [own, author, outsider]) await socket.next('message')
   expect(author.events.filter(({ kind }) => kind === 'seen')).toHaveLength(1)
+  expect(outsider.events.filter(({ kind }) => kind === 'seen')).toEqual([])
   expect(await unreadInList(bence)).toBe(1)
 })
 

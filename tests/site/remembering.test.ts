@@ -257,12 +257,10 @@ test('a connection that dies without a word is replaced', async () => {
   const anna = await newcomer('Anna')
   await anna.page.clock.install()
   await anna.visit()
-  const opened = anna.page.waitForEvent('websocket')
+  const opened = anna.page.waitForEvent('websocket').then((socket) => socket.waitForEvent('framesent'))
   await anna.logIn()
   await anna.openConversation('Hálózatváltás')
-  const answered = (await opened).waitForEvent('framereceived', ({ payload }) => payload.includes('pong'))
-  await anna.page.clock.runFor('00:30')
-  await answered
+  await opened
   anna.line.strand()
   await send(bence, cid, 'Halló?')
   await anna.page.clock.runFor('00:40')

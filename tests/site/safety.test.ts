@@ -108,6 +108,28 @@ test('an upload that breaks off leaves nothing behind', async () => {
   expect(await anna.api('state')).toMatchObject({ ok: true })
 })
 
+test('whoever is signed out while their upload comes in sends nothing', async () => {
+  const phone = await site.signIn('Bence')
+  const { conversation_id } = await phone.api('create_private', { target: 'Anna' })
+  const part = (name: string, value: string) =>
+    `--b\r\nContent-Disposition: form-data; name="${name}"\r\n\r\n${value}\r\n`
+  const form = `${part('conversation_id', conversation_id)}${part('file"; filename="a.txt', 'Hosszú levél')}--b--\r\n`
+  const { port, hostname, host } = new URL(site.address)
+  const socket = connect(Number(port), hostname)
+  let answer = ''
+  socket.on('data', (text) => (answer += text))
+  socket.write(
+    `POST /chat/?api=send HTTP/1.1\r\nHost: ${host}\r\nOrigin: ${site.address}\r\nCookie: ${phone.cookie}\r\n` +
+      `Content-Type: multipart/form-data; boundary=b\r\nContent-Length: ${Buffer.byteLength(form)}\r\n\r\n${form.slice(0, -9)}`,
+  )
+  await until(() => readdirSync(join(site.dataFolder, 'temporary')).length > 0)
+  await phone.api('logout')
+  socket.write(form.slice(-9))
+  await until(() => answer.includes('}'))
+  expect(answer).toContain('"err":"session_expired"')
+  socket.destroy()
+})
+
 test('while something else holds the database, writes ask for a repeat', async () => {
   const other = new Database(join(site.dataFolder, 'chat.db'))
   other.exec('BEGIN IMMEDIATE')

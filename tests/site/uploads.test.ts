@@ -75,6 +75,8 @@ test('a voice message keeps its length and plays from anywhere', async () => {
   const part = await bence.fetch(message.file_url, { headers: { Range: 'bytes=4-6' } })
   expect([part.status, part.headers.get('content-range')]).toEqual([206, `bytes 4-6/${film.length}`])
   expect(await part.text()).toBe(' we')
+  const beyond = await bence.fetch(message.file_url, { headers: { Range: `bytes=${film.length}-` } })
+  expect(beyond.status).toBe(416)
 })
 
 test("a film's still is for those who see the film, and goes with it", async () => {

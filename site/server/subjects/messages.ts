@@ -74,6 +74,8 @@ export const messages: Subject = {
     `CREATE TABLE spent_nonces (nonce TEXT PRIMARY KEY, member_id INTEGER NOT NULL) WITHOUT ROWID`,
     `CREATE TRIGGER messages_spend_nonces AFTER DELETE ON messages WHEN old.client_nonce IS NOT NULL
      BEGIN INSERT OR IGNORE INTO spent_nonces VALUES (old.client_nonce, old.sender_id); END`,
+    // They go with their sender's account.
+    `CREATE INDEX messages_of_sender ON messages (sender_id)`,
   ],
 
   reads: { messages: loadMessages },

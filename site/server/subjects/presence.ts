@@ -2,7 +2,7 @@
 import { nowSeconds } from '../clock.ts'
 import { canWrite, contentChangeKey, lastMessageId, messageChangeKey, placeOf } from '../conversation-access.ts'
 import { flag, int } from '../fields.ts'
-import { allMembers, unseenBy } from '../members.ts'
+import { unseenBy } from '../members.ts'
 import type { Answer, Caller, Site, Subject } from '../subject.ts'
 import { townIn } from '../towns.ts'
 import { giftRights } from './gifts.ts'
@@ -71,9 +71,15 @@ export const presence: Subject = {
 /** Both maps by account name, without those who hide and those whom this member does not meet. */
 function overview(site: Site, caller: Caller): Answer {
   const unseen = unseenBy(site.db, caller.id)
-  const shown = allMembers(site.db)
-    .filter((member) => !member.availability_hidden && !unseen.has(member.id))
-    .map(({ id, name, last_seen }) => ({ id, name, at: site.presence.lastSeen(id) ?? last_seen }))
+  // Every client asks whenever somebody comes or goes: no more than this is read of each member.
+  const { list = '[]' } =
+    site.db.get(
+      `SELECT json_group_array(json_array(id, name, last_seen)) AS list FROM members
+       WHERE id > 0 AND NOT availability_hidden`,
+    ) ?? {}
+  const shown = (JSON.parse(list) as [id: number, name: string, lastSeen: number][])
+    .filter(([id]) => !unseen.has(id))
+    .map(([id, name, lastSeen]) => ({ id, name, at: site.presence.lastSeen(id) ?? lastSeen }))
   const byName = (members: typeof shown) => Object.fromEntries(members.map(({ name, at }) => [name, at]))
   return {
     online: byName(shown.filter(({ id }) => site.presence.isPresent(id))),

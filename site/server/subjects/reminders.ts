@@ -110,15 +110,19 @@ function pushDue(site: Site): void {
     'SELECT id, member_id, note FROM reminders WHERE sent_at = 0 AND remind_at <= ? ORDER BY remind_at, id',
     nowSeconds() - pushAfterSeconds,
   )
-  for (const { id, member_id, note } of due) {
-    const isOnItsWay = pushDirectly(site, member_id, { kind: 'reminder', id }, () =>
+  // Without a push it waits for the chat to be opened.
+  const told = due.filter(({ id, member_id, note }) =>
+    pushDirectly(site, member_id, { kind: 'reminder', id }, () =>
       db.get('SELECT 1 FROM reminders WHERE id = ?', id)
         ? { title: 'Pelorix emlékeztető', body: note, url: '/chat/' }
         : null,
-    )
-    // Without a push it waits for the chat to be opened.
-    if (isOnItsWay) db.run('UPDATE reminders SET sent_at = ? WHERE id = ?', nowSeconds(), id)
-  }
+    ),
+  )
+  if (!told.length) return
+  // Many are due at a full hour, and each write of its own waits for the disk.
+  db.write(() => {
+    for (const { id } of told) db.run('UPDATE reminders SET sent_at = ? WHERE id = ?', nowSeconds(), id)
+  })
 }
 
 async function save(site: Site, { caller, fields }: Request): Promise<Answer> {
