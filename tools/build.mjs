@@ -1,7 +1,7 @@
 // Bundles the client, the page's own modules, the service worker and the server into build/.
 import { createHash } from 'node:crypto'
 import { cpSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import * as esbuild from 'esbuild'
 import { root } from './setup.mjs'
@@ -34,21 +34,21 @@ const pageSheet = { ...sheet, plugins: [letters] }
 
 /** The story camera's own modules, which the page loads by these names. What several use lies in files beside them. */
 const storyCamera = [
-  'camera-story',
-  'camera-185',
-  'effects-185',
-  'story-effects-185',
-  'story-studio-186',
-  'story-stage-186',
-  'story-stickers-182',
-  'story-text-182',
-  'story-mix-186',
-  'story-music-library-186',
-  'story-music-editor-186',
-  'story-music-clip-186',
-  'story-music-sticker-186',
-  'story-export-186',
-  'story-delivery-182',
+  'camera/camera-story',
+  'camera/camera-185',
+  'effects/effects-185',
+  'studio/story-effects-185',
+  'studio/story-studio-186',
+  'studio/story-stage-186',
+  'stickers/story-stickers-182',
+  'text/story-text-182',
+  'sound/story-mix-186',
+  'sound/story-music-library-186',
+  'sound/story-music-editor-186',
+  'sound/story-music-clip-186',
+  'sound/story-music-sticker-186',
+  'studio/story-export-186',
+  'studio/story-delivery-182',
 ]
 const storyCameraFolder = 'assets/modules/story-camera-v1'
 
@@ -86,7 +86,7 @@ const bundles = [
     splitting: true,
     chunkNames: 'shared-[hash]',
     loader: { '.svg': 'text' },
-    entryPoints: storyCamera.map((name) => `src/story-camera/${name}.ts`),
+    entryPoints: storyCamera.map((path) => ({ in: `src/story-camera/${path}.ts`, out: basename(path) })),
     outdir: `build/${storyCameraFolder}`,
   },
   { ...sheet, entryPoints: ['src/story-camera/*.css'], outdir: `build/${storyCameraFolder}` },
@@ -99,7 +99,7 @@ const bundles = [
   {
     ...browser,
     format: 'iife',
-    entryPoints: ['src/story-camera/cut-out-worker.ts'],
+    entryPoints: ['src/story-camera/stickers/cut-out-worker.ts'],
     outfile: 'build/assets/modules/sticker-model-4/worker.js',
   },
   {

@@ -2,7 +2,7 @@
  * A picture or a video of the phone as the page's galleries get it: a small JPEG in Base64, "" for what can't be read,
  * and a video's length.
  */
-import { drawCover, makeSurface } from '../../src/story-camera/drawing-surface.ts'
+import { drawCover, makeSurface } from '../../src/story-camera/ground/drawing-surface.ts'
 
 const longest = 87_384
 

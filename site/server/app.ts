@@ -5,20 +5,21 @@ import multipart from '@fastify/multipart'
 import staticFiles from '@fastify/static'
 import websocket from '@fastify/websocket'
 import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify'
-import { asksForAction, createApi, sendFailure, sendStoredFile } from './api.ts'
-import { installAppPackage } from './app-package.ts'
-import { installPhones } from './app-push.ts'
-import { longestFileBytes, readText } from './form.ts'
-import { installCalendarReturn } from './linked-calendars.ts'
-import { installPages } from './pages.ts'
-import { installRealtime, socketOptions } from './realtime.ts'
-import { reportFailure } from './report.ts'
-import { callerOf } from './sessions.ts'
-import { installStaticFiles } from './static-files.ts'
-import { stateSubject } from './state.ts'
-import { installStoryEffects } from './story-effects.ts'
-import { Refusal } from './refusal.ts'
-import type { Site, Subject } from './subject.ts'
+import { Refusal } from './ground/refusal.ts'
+import { reportFailure } from './ground/report.ts'
+import type { Site } from './ground/site.ts'
+import type { Subject } from './ground/subject.ts'
+import { callerOf } from './members/sessions.ts'
+import { installCalendarReturn } from './outside/linked-calendars.ts'
+import { connectPhone } from './push/app-push.ts'
+import { installStoryEffects } from './stories/story-effects.ts'
+import { asksForAction, createApi, sendFailure, sendStoredFile } from './web/api.ts'
+import { installAppPackage } from './web/app-package.ts'
+import { longestFileBytes, readText } from './web/form.ts'
+import { installPages } from './web/pages.ts'
+import { installRealtime, installSocket, socketOptions } from './web/realtime.ts'
+import { stateSubject } from './web/state.ts'
+import { installStaticFiles } from './web/static-files.ts'
 
 /** An upload over a slow line may take this long, the client's own patience and a little. */
 const requestTimeoutMs = 450_000
@@ -76,7 +77,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
   installMemberFiles(app, site, all)
   installCalendarReturn(app, site)
   installRealtime(app, site)
-  installPhones(app, site)
+  installSocket(app, site, '/phone/pushes', connectPhone)
   return app
 }
 

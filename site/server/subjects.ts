@@ -1,5 +1,5 @@
 /** Every subject of the site, in the order in which their tables are made. */
-import type { Subject } from './subject.ts'
+import type { Subject } from './ground/subject.ts'
 import { accounts } from './subjects/accounts.ts'
 import { appPush } from './subjects/app-push.ts'
 import { conversations } from './subjects/conversations.ts'
@@ -21,10 +21,10 @@ import { reminders } from './subjects/reminders.ts'
 import { sending } from './subjects/sending.ts'
 import { sentMedia } from './subjects/sent-media.ts'
 import { sos } from './subjects/sos.ts'
-import { translation } from './subjects/translation.ts'
 import { stickers } from './subjects/stickers.ts'
 import { stories } from './subjects/stories.ts'
 import { themes } from './subjects/themes.ts'
+import { translation } from './subjects/translation.ts'
 import { uploads } from './subjects/uploads.ts'
 import { visibility } from './subjects/visibility.ts'
 

@@ -1,5 +1,5 @@
 /** Finds the face in a picture, with its eyes. */
-import type { Face, FaceDetector } from '../../src/story-camera/vision.ts'
+import type { Face, FaceDetector } from '../../src/story-camera/effects/vision.ts'
 import { loadNetwork, type Files } from './interpreter.ts'
 import { makeSquare } from './square.ts'
 

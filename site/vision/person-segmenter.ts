@@ -1,5 +1,5 @@
 /** Tells the people in a picture from what is behind them. */
-import type { PersonSegmenter } from '../../src/story-camera/vision.ts'
+import type { PersonSegmenter } from '../../src/story-camera/effects/vision.ts'
 import { loadNetwork, type Files } from './interpreter.ts'
 import { makeSquare } from './square.ts'
 

@@ -2,7 +2,7 @@
 import { kvdAlert } from '../core/dialogs.ts'
 import { guardAsync } from '../core/guard.ts'
 import { doors } from '../core/later.ts'
-import type { openStoryCamera } from '../story-camera/camera-185.ts'
+import type { openStoryCamera } from '../story-camera/camera/camera-185.ts'
 import { kvdChatStoryAcceptFile } from './pick-media.ts'
 import { kvdChatStoryRefresh } from './story-lists.ts'
 import { kvdChatStory, kvdChatStoryOwner } from './story-model.ts'

@@ -3,9 +3,9 @@
  * open: by the time the observers tell, whoever opened one has finished with it.
  */
 import { build, html } from '../core/text.ts'
-import { addEffectCaption } from './effect-caption.ts'
+import { addEffectCaption } from './camera/effect-caption.ts'
 import { cameraImportMap } from './import-map.ts'
-import type { attachStoryStudio } from './story-studio-186.ts'
+import type { attachStoryStudio } from './studio/story-studio-186.ts'
 
 export function installStoryControls(styles: string): void {
   if (window.top !== window) return

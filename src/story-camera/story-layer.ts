@@ -2,7 +2,7 @@
  * What the story editor's pages hand to each other: the layers that a member lays over a picture or a video, and the
  * stage that carries them. A page makes a layer without knowing where it will stand; the stage fills in the rest.
  */
-import type { PreparedEffect, StoryEffect } from './effects-185.ts'
+import type { PreparedEffect, StoryEffect } from './effects/effects-185.ts'
 
 export type LayerSurface = CanvasRenderingContext2D
 

@@ -2,9 +2,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../src/styles.css'
 import '../../src/later.css'
-import { openStoryCamera } from '../../src/story-camera/camera-185.ts'
-import { makeRecorder } from '../../src/story-camera/camera-recorder.ts'
-import { makeSurface } from '../../src/story-camera/drawing-surface.ts'
+import { openStoryCamera } from '../../src/story-camera/camera/camera-185.ts'
+import { makeRecorder } from '../../src/story-camera/ground/camera-recorder.ts'
+import { makeSurface } from '../../src/story-camera/ground/drawing-surface.ts'
 
 type Hook = () => unknown
 const page = window as unknown as { kvdPelorixHandleNativeBack?: Hook }

@@ -11,7 +11,7 @@ import { installStoryCreator, kvdChatStoryPick } from '../../src/stories/story-c
 import { kvdChatStoryLoadLocal } from '../../src/stories/story-lists.ts'
 import { kvdChatStory, type PickedStoryMedia, type Story } from '../../src/stories/story-model.ts'
 import { kvdChatStoryOpen } from '../../src/stories/story-viewer.ts'
-import type { StoryCameraOptions } from '../../src/story-camera/camera-185.ts'
+import type { StoryCameraOptions } from '../../src/story-camera/camera/camera-185.ts'
 import { expectFailures } from './setup.ts'
 import { chooseFile, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'

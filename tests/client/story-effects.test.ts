@@ -8,7 +8,7 @@ import {
   type DrawOptions,
   type EffectRenderer,
   type StoryEffect,
-} from '../../src/story-camera/effects-185.ts'
+} from '../../src/story-camera/effects/effects-185.ts'
 
 const packaged = builtInEffects.length
 

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import type { StoryMix } from '../../src/story-camera/audio-mix.ts'
-import { deliverStory } from '../../src/story-camera/story-delivery-182.ts'
-import { exportStory, type StoryExport } from '../../src/story-camera/story-export-186.ts'
+import type { StoryMix } from '../../src/story-camera/sound/audio-mix.ts'
+import { deliverStory } from '../../src/story-camera/studio/story-delivery-182.ts'
+import { exportStory, type StoryExport } from '../../src/story-camera/studio/story-export-186.ts'
 import type { StoryStage } from '../../src/story-camera/story-layer.ts'
-import { createStoryStage } from '../../src/story-camera/story-stage-186.ts'
+import { createStoryStage } from '../../src/story-camera/studio/story-stage-186.ts'
 import { picture, soundFile, surfaceOf, videoFile } from './story-media.ts'
 
 let dialog: HTMLDialogElement

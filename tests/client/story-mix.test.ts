@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '../../src/styles.css'
-import { createStoryAudioMix, storyStillDuration, type StoryMix } from '../../src/story-camera/story-mix-186.ts'
+import { createStoryAudioMix, storyStillDuration, type StoryMix } from '../../src/story-camera/sound/story-mix-186.ts'
 import { soundFile, videoFile, wavOf } from './story-media.ts'
 import { button, dialog, mixer, onCancel, onDone, openPanel, slider, status, useSoundPanel } from './story-sounds.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '../../src/styles.css'
-import { createExcerpt, editEdge, highlights, moveTo } from '../../src/story-camera/excerpt.ts'
+import { createExcerpt, editEdge, highlights, moveTo } from '../../src/story-camera/sound/excerpt.ts'
 import {
   clipWav,
   musicTime,
@@ -9,8 +9,8 @@ import {
   readOriginal,
   savedMusic,
   saveMusic,
-} from '../../src/story-camera/story-music-clip-186.ts'
-import { localMusicTags, serverMusic } from '../../src/story-camera/story-music-library-186.ts'
+} from '../../src/story-camera/sound/story-music-clip-186.ts'
+import { localMusicTags, serverMusic } from '../../src/story-camera/sound/story-music-library-186.ts'
 import { chooseFile } from './fixtures.ts'
 import { picture, soundFile } from './story-media.ts'
 import { button, dialog, onCancel, onDone, openPanel, slider, status, useSoundPanel } from './story-sounds.ts'

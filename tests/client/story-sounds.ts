@@ -1,7 +1,7 @@
 /** The panel in which a member mixes a story's sounds, and their hands on it. */
 import { afterEach, beforeEach, vi } from 'vitest'
 import { page, userEvent, type Locator } from 'vitest/browser'
-import { openSoundMixer, type SoundMixerOptions } from '../../src/story-camera/story-mix-186.ts'
+import { openSoundMixer, type SoundMixerOptions } from '../../src/story-camera/sound/story-mix-186.ts'
 import { surfaceOf } from './story-media.ts'
 
 export let dialog: HTMLDialogElement

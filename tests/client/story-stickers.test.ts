@@ -2,8 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import '../../src/styles.css'
 import { publish } from '../../src/core/page.ts'
 import { build, html } from '../../src/core/text.ts'
-import { makeMusicSticker } from '../../src/story-camera/story-music-sticker-186.ts'
-import { openStickerPicker, type StickerPickerOptions } from '../../src/story-camera/story-stickers-182.ts'
+import { makeMusicSticker } from '../../src/story-camera/sound/story-music-sticker-186.ts'
+import { openStickerPicker, type StickerPickerOptions } from '../../src/story-camera/stickers/story-stickers-182.ts'
 import type { StoryLayerSpec, StudioPage } from '../../src/story-camera/story-layer.ts'
 import { chooseFile, site, startPage } from './fixtures.ts'
 import { blobOf, picture, surfaceOf } from './story-media.ts'
@@ -195,7 +195,9 @@ test('a worker cuts the subject out, or says that it can’t', async () => {
   const asked: string[] = []
   vi.stubGlobal('Worker', function cutOutWorker(address: string) {
     asked.push(address)
-    return new RealWorker(new URL('../../src/story-camera/cut-out-worker.ts', import.meta.url), { type: 'module' })
+    return new RealWorker(new URL('../../src/story-camera/stickers/cut-out-worker.ts', import.meta.url), {
+      type: 'module',
+    })
   })
   open()
   choose(await photo())

@@ -3,7 +3,7 @@ import '../../src/styles.css'
 import { publish } from '../../src/core/page.ts'
 import { build, html } from '../../src/core/text.ts'
 import type { StoryLayerSpec, StudioPage } from '../../src/story-camera/story-layer.ts'
-import { openTextEditor, type TextEditorOptions } from '../../src/story-camera/story-text-182.ts'
+import { openTextEditor, type TextEditorOptions } from '../../src/story-camera/text/story-text-182.ts'
 
 let dialog: HTMLDialogElement
 let page: StudioPage

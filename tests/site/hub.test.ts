@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import type { Database } from '../../site/server/database.ts'
-import { createHub } from '../../site/server/hub.ts'
+import type { Database } from '../../site/server/ground/database.ts'
+import { createHub } from '../../site/server/ground/hub.ts'
 
 test('what changes for everybody is told to each once, and not to all at the same moment', () => {
   vi.useFakeTimers()

@@ -4,11 +4,11 @@
  */
 import { copyFileSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { openGroup, openPrivate } from '../../site/server/conversation-lifecycle.ts'
-import { migrate, openDatabase, type Database } from '../../site/server/database.ts'
-import { befriend, createMember } from '../../site/server/members.ts'
-import { openSession } from '../../site/server/sessions.ts'
-import { readSettings } from '../../site/server/settings.ts'
+import { openGroup, openPrivate } from '../../site/server/conversations/conversation-lifecycle.ts'
+import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
+import { befriend, createMember } from '../../site/server/members/members.ts'
+import { openSession } from '../../site/server/members/sessions.ts'
+import { readSettings } from '../../site/server/ground/settings.ts'
 import { subjects } from '../../site/server/subjects.ts'
 
 const memberCount = 500

@@ -4,12 +4,12 @@
  */
 import { randomUUID } from 'node:crypto'
 import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
-import { canWrite, placesOf, type Place } from '../conversation-access.ts'
-import type { Event } from '../hub.ts'
-import { markRead } from '../read-marks.ts'
-import { guarded, reportFailure } from '../report.ts'
-import { storeMessage } from '../store-message.ts'
-import type { Site } from '../subject.ts'
+import { canWrite, placesOf, type Place } from '../conversations/conversation-access.ts'
+import { markRead } from '../conversations/read-marks.ts'
+import { storeMessage } from '../conversations/store-message.ts'
+import type { Event } from '../ground/hub.ts'
+import { guarded, reportFailure } from '../ground/report.ts'
+import type { Site } from '../ground/site.ts'
 
 /** People have sessions with ids above 0. */
 const noSession = 0

@@ -1,14 +1,22 @@
 /** Members' accounts, their sessions, the devices that they sign in from, and who is whose friend. */
 import { kvdQxNormalizeBubbleColorKey } from '../../../src/appearance/colour-keys.ts'
-import type { Database, Row } from '../database.ts'
-import { devicesOf, endDevice } from '../devices.ts'
-import { flag, has, int, text } from '../fields.ts'
-import { allMembers, byShownName, hiddenBy, isOwner, setOwn, unseenBy, type Member } from '../members.ts'
-import { endSessions, forgetOldSessions } from '../sessions.ts'
-import { Refusal } from '../refusal.ts'
-import { type Answer, type Request, type Site, StoredFile, type Subject } from '../subject.ts'
-
-export const avatarAddress = '/chat/pelorix_avatars/'
+import { devicesOf, endDevice } from '../accounts/devices.ts'
+import type { Database, Row } from '../ground/database.ts'
+import { flag, has, int, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import { type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
+import {
+  allMembers,
+  avatarAddress,
+  byShownName,
+  hiddenBy,
+  isOwner,
+  setOwn,
+  unseenBy,
+  type Member,
+} from '../members/members.ts'
+import { endSessions, forgetOldSessions } from '../members/sessions.ts'
 
 export const accounts: Subject = {
   migrations: [

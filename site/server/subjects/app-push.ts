@@ -1,10 +1,11 @@
 /** Where the phone app can be reached, and whether pushes get there. */
-import { lastPushTo } from '../app-push.ts'
-import { text } from '../fields.ts'
-import { appMark } from '../push-delivery.ts'
-import { subscriptionsOf } from '../push.ts'
-import { Refusal } from '../refusal.ts'
-import type { Site, Subject } from '../subject.ts'
+import { text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Subject } from '../ground/subject.ts'
+import { lastPushTo } from '../push/app-push.ts'
+import { appMark } from '../push/push-delivery.ts'
+import { subscriptionsOf } from '../push/push.ts'
 import { testPush } from './push.ts'
 
 export const appPush: Subject = {

@@ -1,15 +1,23 @@
 /** Conversations, who takes part, and what each member sees of them in the list. */
-import { channelToken } from '../channels.ts'
-import { nowSeconds } from '../clock.ts'
-import { forEver, memberIdsOf, placeOf, placesOf, type Place } from '../conversation-access.ts'
-import { eraseConversation, longestName, nameFrom, openGroup, openPrivate, takeOut } from '../conversation-lifecycle.ts'
-import { conversationRecords, ownSide } from '../conversation-records.ts'
-import type { Value } from '../database.ts'
-import { flag, has, int, text, texts } from '../fields.ts'
-import { memberIdByName, unseenBy } from '../members.ts'
-import { unreadCount } from '../read-marks.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { channelToken } from '../conversations/channels.ts'
+import { forEver, memberIdsOf, placeOf, placesOf, type Place } from '../conversations/conversation-access.ts'
+import {
+  eraseConversation,
+  longestName,
+  nameFrom,
+  openGroup,
+  openPrivate,
+  takeOut,
+} from '../conversations/conversation-lifecycle.ts'
+import { conversationRecords, ownSide } from '../conversations/conversation-records.ts'
+import { unreadCount } from '../conversations/read-marks.ts'
+import { nowSeconds } from '../ground/clock.ts'
+import type { Value } from '../ground/database.ts'
+import { flag, has, int, text, texts } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { memberIdByName, unseenBy } from '../members/members.ts'
 
 /** The client subscribes to no more than 512. */
 const mostChannels = 500

@@ -1,8 +1,9 @@
 /** How members become friends, part again, and block one another. The table stands with the accounts. */
-import { flag, text } from '../fields.ts'
-import { memberIdByName, unseenBy } from '../members.ts'
-import { Refusal } from '../refusal.ts'
-import type { Action, Site, Subject } from '../subject.ts'
+import { flag, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Action, Subject } from '../ground/subject.ts'
+import { memberIdByName, unseenBy } from '../members/members.ts'
 
 type Relation = 'none' | 'outgoing' | 'incoming' | 'accepted' | 'blocked'
 

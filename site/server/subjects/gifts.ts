@@ -9,11 +9,12 @@ import {
   kvdQxParseGift,
   kvdQxServerGiftsV1,
 } from '../../../src/appearance/gift-messages.ts'
-import type { Database } from '../database.ts'
-import { flag, text } from '../fields.ts'
-import { allMembers, memberIdByName, requireOwner, setOwn } from '../members.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Caller, Request, Site, Subject } from '../subject.ts'
+import type { Database } from '../ground/database.ts'
+import { flag, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Caller, Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { allMembers, memberIdByName, requireOwner, setOwn } from '../members/members.ts'
 
 /** Their files lie in `art/gifts`. A changed picture or sound needs a new name: clients keep the old one. */
 const ownGifts = {

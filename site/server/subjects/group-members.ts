@@ -1,10 +1,11 @@
 /** Who belongs to a group that there is already: its creator takes members in and puts them out. */
-import { memberIdsOf, placeOf, type Place } from '../conversation-access.ts'
-import { addMembers, takeOut } from '../conversation-lifecycle.ts'
-import { int, text, texts } from '../fields.ts'
-import { memberIdByName, unseenBy } from '../members.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { memberIdsOf, placeOf, type Place } from '../conversations/conversation-access.ts'
+import { addMembers, takeOut } from '../conversations/conversation-lifecycle.ts'
+import { int, text, texts } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { memberIdByName, unseenBy } from '../members/members.ts'
 
 export const groupMembers: Subject = {
   actions: { add_group_members: invite, remove_group_member: removeMember },

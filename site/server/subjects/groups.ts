@@ -2,14 +2,15 @@
  * What becomes of a conversation after its beginning: another name, its end for everybody, and whether the other one may
  * call. A group is told of its new name by "Pelorix", the site's own account.
  */
-import { memberIdsOf, placeOf, requireWriting, type Place } from '../conversation-access.ts'
-import { eraseConversation, longestName, nameFrom } from '../conversation-lifecycle.ts'
-import { flag, int, text } from '../fields.ts'
-import { allMembers } from '../members.ts'
-import { Refusal } from '../refusal.ts'
-import { openSiteAccount } from '../site-accounts.ts'
-import { storeMessage } from '../store-message.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { memberIdsOf, placeOf, requireWriting, type Place } from '../conversations/conversation-access.ts'
+import { eraseConversation, longestName, nameFrom } from '../conversations/conversation-lifecycle.ts'
+import { storeMessage } from '../conversations/store-message.ts'
+import { flag, int, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { allMembers } from '../members/members.ts'
+import { openSiteAccount } from '../members/site-accounts.ts'
 
 export const groups: Subject = {
   migrations: [

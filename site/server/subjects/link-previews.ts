@@ -2,14 +2,15 @@
  * Previews of the pages that messages link to. The clients' requests drive the work: each builds one preview that still
  * waits, for a message that its member can see.
  */
-import { nowSeconds } from '../clock.ts'
-import { contentChanged, memberIdsOf } from '../conversation-access.ts'
-import type { Row } from '../database.ts'
-import { text } from '../fields.ts'
-import { NothingThere } from '../foreign-web.ts'
-import { pictureAddress, previewOf, storedPicture, type Preview } from '../link-preview.ts'
-import { stillThere } from '../message-access.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { contentChanged, memberIdsOf } from '../conversations/conversation-access.ts'
+import { stillThere } from '../conversations/message-access.ts'
+import { nowSeconds } from '../ground/clock.ts'
+import type { Row } from '../ground/database.ts'
+import { text } from '../ground/fields.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { NothingThere } from '../outside/foreign-web.ts'
+import { pictureAddress, previewOf, storedPicture, type Preview } from '../outside/link-preview.ts'
 
 export const linkPreviews: Subject = {
   migrations: [

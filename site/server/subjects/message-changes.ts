@@ -1,15 +1,22 @@
 /** Changes to messages that were sent: edited or taken back by their authors, hidden or cleared by whoever has them. */
-import { nowSeconds } from '../clock.ts'
-import { contentChanged, memberIdsOf, placeOf, requireWriting, type Place } from '../conversation-access.ts'
-import type { Row } from '../database.ts'
-import { flag, has, int, text } from '../fields.ts'
-import { discardUploads } from '../member-files.ts'
-import { nameKey } from '../members.ts'
-import { hasStill, messageOf } from '../message-access.ts'
-import { noteLink } from '../message-links.ts'
-import { messageBody } from '../message-text.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import {
+  contentChanged,
+  memberIdsOf,
+  placeOf,
+  requireWriting,
+  type Place,
+} from '../conversations/conversation-access.ts'
+import { hasStill, messageOf } from '../conversations/message-access.ts'
+import { noteLink } from '../conversations/message-links.ts'
+import { messageBody } from '../conversations/message-text.ts'
+import { discardUploads } from '../files/member-files.ts'
+import { nowSeconds } from '../ground/clock.ts'
+import type { Row } from '../ground/database.ts'
+import { flag, has, int, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { nameKey } from '../members/members.ts'
 import { requireGift } from './gifts.ts'
 
 export const messageChanges: Subject = {

@@ -1,11 +1,12 @@
 /** Messages and what each member's devices know of them: the tables, and the one read by which clients load them. */
-import { channelToken } from '../channels.ts'
-import { contentChangeKey, lastMessageId, placeOf } from '../conversation-access.ts'
-import { flag, int, text } from '../fields.ts'
-import { messagePage } from '../message-pages.ts'
-import { messageRecords, reactionsOf, seenOf, type MessageRecord } from '../message-records.ts'
-import { firstUnreadId, markRead, unreadAmong, unreadCount } from '../read-marks.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { channelToken } from '../conversations/channels.ts'
+import { contentChangeKey, lastMessageId, placeOf } from '../conversations/conversation-access.ts'
+import { messagePage } from '../conversations/message-pages.ts'
+import { messageRecords, reactionsOf, seenOf, type MessageRecord } from '../conversations/message-records.ts'
+import { firstUnreadId, markRead, unreadAmong, unreadCount } from '../conversations/read-marks.ts'
+import { flag, int, text } from '../ground/fields.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { giftFields } from './gifts.ts'
 
 export const messages: Subject = {

@@ -1,11 +1,12 @@
 /** The website's own notices: their owner decides who sees their room and who may write there. */
-import { memberIdsOf, placeOf } from '../conversation-access.ts'
-import { takeOut } from '../conversation-lifecycle.ts'
-import { int, texts } from '../fields.ts'
-import { allMembers, byShownName, isOwner, memberIdByName, ownerId } from '../members.ts'
-import { admitToNotices } from '../notice-room.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { memberIdsOf, placeOf } from '../conversations/conversation-access.ts'
+import { takeOut } from '../conversations/conversation-lifecycle.ts'
+import { admitToNotices } from '../conversations/notice-room.ts'
+import { int, texts } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { allMembers, byShownName, isOwner, memberIdByName, ownerId } from '../members/members.ts'
 
 const mostMembers = 100_000
 

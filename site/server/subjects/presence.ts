@@ -1,12 +1,19 @@
 /** Who is there and who is writing: the small answers for which clients ask again and again. */
-import { nowSeconds } from '../clock.ts'
-import { canWrite, contentChangeKey, lastMessageId, messageChangeKey, placeOf } from '../conversation-access.ts'
-import { flag, int } from '../fields.ts'
-import { unseenBy } from '../members.ts'
-import type { Answer, Caller, Site, Subject } from '../subject.ts'
-import { townIn } from '../towns.ts'
+import { townIn } from '../accounts/towns.ts'
+import {
+  canWrite,
+  contentChangeKey,
+  lastMessageId,
+  messageChangeKey,
+  placeOf,
+} from '../conversations/conversation-access.ts'
+import { themeOf } from '../conversations/conversation-theme.ts'
+import { nowSeconds } from '../ground/clock.ts'
+import { flag, int } from '../ground/fields.ts'
+import type { Caller, Site } from '../ground/site.ts'
+import type { Answer, Subject } from '../ground/subject.ts'
+import { unseenBy } from '../members/members.ts'
 import { giftRights } from './gifts.ts'
-import { themeOf } from './themes.ts'
 
 export const presence: Subject = {
   reads: {

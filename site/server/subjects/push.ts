@@ -1,13 +1,15 @@
 /** Where members want to be told of messages while the chat is closed, and when they want their peace. */
-import { nowSeconds } from '../clock.ts'
-import { forEver, placeOf } from '../conversation-access.ts'
-import { flag, int, text } from '../fields.ts'
-import { setOwn } from '../members.ts'
-import { appMark, isPushEndpoint, type Push } from '../push-delivery.ts'
-import { isBrowserKeys } from '../push-encryption.ts'
-import { subscriptionsOf } from '../push.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { forEver, placeOf } from '../conversations/conversation-access.ts'
+import { nowSeconds } from '../ground/clock.ts'
+import { flag, int, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Push } from '../ground/site.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { setOwn } from '../members/members.ts'
+import { appMark, isPushEndpoint } from '../push/push-delivery.ts'
+import { isBrowserKeys } from '../push/push-encryption.ts'
+import { subscriptionsOf } from '../push/push.ts'
 
 /** The devices of one member; an older one gives way. */
 const mostSubscriptions = 20

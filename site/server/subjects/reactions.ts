@@ -1,10 +1,11 @@
 /** One reaction of each member to a message. */
-import { memberIdsOf, requireWriting, statusChanged } from '../conversation-access.ts'
-import { int, text } from '../fields.ts'
-import { hasStill, messageOf } from '../message-access.ts'
-import { reactionsOf } from '../message-records.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { memberIdsOf, requireWriting, statusChanged } from '../conversations/conversation-access.ts'
+import { hasStill, messageOf } from '../conversations/message-access.ts'
+import { reactionsOf } from '../conversations/message-records.ts'
+import { int, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
 
 export const reactions: Subject = {
   actions: { react },

@@ -1,12 +1,13 @@
 /** What members' devices say they have got and read, and what they ask about the state of messages. */
-import { placeOf, statusChanged } from '../conversation-access.ts'
-import { flag, has, int, ints, list, text } from '../fields.ts'
-import { nameKey } from '../members.ts'
-import { idsStillThere, stillThere } from '../message-access.ts'
-import { deliveredOf, reactionsOf, seenOf } from '../message-records.ts'
-import { firstUnreadId, markRead, unreadCount } from '../read-marks.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { placeOf, statusChanged } from '../conversations/conversation-access.ts'
+import { idsStillThere, stillThere } from '../conversations/message-access.ts'
+import { deliveredOf, reactionsOf, seenOf } from '../conversations/message-records.ts'
+import { firstUnreadId, markRead, unreadCount } from '../conversations/read-marks.ts'
+import { flag, has, int, ints, list, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { nameKey } from '../members/members.ts'
 
 const mostMarked = 160
 const mostAsked = 80

@@ -2,15 +2,16 @@
  * Members' own reminders. An open chat asks for those that are due and shows them; members whose chat is closed get a
  * push. Each reminder goes out once. With a linked Google account new ones can stand in its calendar as well.
  */
-import { nowSeconds } from '../clock.ts'
-import { pushDirectly } from '../direct-push.ts'
-import { flag, int, text } from '../fields.ts'
-import { addEvent, eventsOfNextDays, remindMinutes, removeEvent } from '../google-calendar.ts'
-import { calendarAccess, canLink, linkAddress, linkedAccount, unlink } from '../linked-calendars.ts'
-import { subscriptionsOf } from '../push.ts'
-import { Refusal } from '../refusal.ts'
-import { guarded } from '../report.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { nowSeconds } from '../ground/clock.ts'
+import { flag, int, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import { guarded } from '../ground/report.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { addEvent, eventsOfNextDays, remindMinutes, removeEvent } from '../outside/google-calendar.ts'
+import { calendarAccess, canLink, linkAddress, linkedAccount, unlink } from '../outside/linked-calendars.ts'
+import { pushDirectly } from '../push/direct-push.ts'
+import { subscriptionsOf } from '../push/push.ts'
 
 const longestNote = 500
 /** A time that has just passed is still taken. */

@@ -1,12 +1,13 @@
 /** The pictures and links that a conversation holds, as a list of their own. */
-import { placeOf, type Place } from '../conversation-access.ts'
-import type { Row } from '../database.ts'
-import { int, text } from '../fields.ts'
-import { memberNames } from '../members.ts'
-import { messageOf, stillThere } from '../message-access.ts'
-import { fileAddress } from '../message-records.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Site, Subject } from '../subject.ts'
+import { placeOf, type Place } from '../conversations/conversation-access.ts'
+import { messageOf, stillThere } from '../conversations/message-access.ts'
+import { fileAddress } from '../conversations/message-records.ts'
+import type { Row } from '../ground/database.ts'
+import { int, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Subject } from '../ground/subject.ts'
+import { memberNames } from '../members/members.ts'
 import { eraseMessage } from './message-changes.ts'
 
 const mostItems = 1000

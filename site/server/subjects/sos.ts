@@ -2,12 +2,13 @@
  * SOS alarms. One reaches the site's owner at once, whatever they have muted, and stands in their menu until they end
  * it; meanwhile the member's device tells where it is.
  */
-import { pushDirectly } from '../direct-push.ts'
-import { nowSeconds } from '../clock.ts'
-import { flag, int, text } from '../fields.ts'
-import { isOwner, ownerId, requireOwner } from '../members.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Request, Site, Subject } from '../subject.ts'
+import { nowSeconds } from '../ground/clock.ts'
+import { flag, int, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { isOwner, ownerId, requireOwner } from '../members/members.ts'
+import { pushDirectly } from '../push/direct-push.ts'
 
 const longestNote = 200
 /** The owner's open list follows the position this often. */

@@ -2,11 +2,12 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { text } from '../fields.ts'
-import { fileTypeOf } from '../file-types.ts'
-import { Refusal } from '../refusal.ts'
-import type { MessageDraft } from '../store-message.ts'
-import { type Answer, type Caller, type Request, type Site, StoredFile, type Subject } from '../subject.ts'
+import type { MessageDraft } from '../conversations/store-message.ts'
+import { fileTypeOf } from '../files/file-types.ts'
+import { text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Caller, Site } from '../ground/site.ts'
+import { type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
 
 const largestBytes = 2 * 1024 * 1024
 

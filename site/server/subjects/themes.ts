@@ -9,14 +9,13 @@ import {
   maySeePrivateThemes,
   privateThemeKey,
 } from '../../../src/appearance/theme-catalogue.ts'
-import { nowSeconds } from '../clock.ts'
-import { memberIdsOf, placeOf, requireWriting, type Place } from '../conversation-access.ts'
-import { has, int, text } from '../fields.ts'
-import { Refusal } from '../refusal.ts'
-import { type Answer, type Request, type Site, StoredFile, type Subject } from '../subject.ts'
-
-/** Raise it with every change of a picture or of the list: clients then ask anew. */
-const libraryRevision = 1
+import { memberIdsOf, placeOf, requireWriting } from '../conversations/conversation-access.ts'
+import { libraryRevision, themeOf } from '../conversations/conversation-theme.ts'
+import { nowSeconds } from '../ground/clock.ts'
+import { has, int, text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import { type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
 
 export const themes: Subject = {
   actions: {
@@ -46,18 +45,6 @@ export const themes: Subject = {
       return picture(site, key, fields)
     },
   },
-}
-
-/** What a member learns of a conversation's theme. */
-export function themeOf({ theme, theme_updated_at }: Place, account: string): Answer {
-  const isDenied = theme === privateThemeKey && !maySeePrivateThemes(account)
-  return {
-    conversation_theme: isDenied ? '' : theme,
-    conversation_theme_updated_at: theme_updated_at,
-    conversation_theme_known: 1,
-    conversation_theme_denied: isDenied ? 1 : 0,
-    theme_library_revision: libraryRevision,
-  }
 }
 
 function setTheme(site: Site, { caller, fields }: Request): Answer {

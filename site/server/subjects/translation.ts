@@ -1,6 +1,6 @@
 /** Translating messages. This site has no translator of its own, and gives its members' words to no other. */
-import { Refusal } from '../refusal.ts'
-import type { Subject } from '../subject.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Subject } from '../ground/subject.ts'
 
 export const translation: Subject = {
   actions: {

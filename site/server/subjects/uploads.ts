@@ -1,11 +1,12 @@
 /** Files of messages: only members who have the message get its file, asked anew at each request. */
-import type { Row } from '../database.ts'
-import { text } from '../fields.ts'
-import { stillThere } from '../message-access.ts'
-import { stillAddress, uploadAddress } from '../message-records.ts'
-import { oneLine } from '../message-text.ts'
-import { Refusal } from '../refusal.ts'
-import { type Request, type Site, StoredFile, type Subject } from '../subject.ts'
+import { stillThere } from '../conversations/message-access.ts'
+import { stillAddress, uploadAddress } from '../conversations/message-records.ts'
+import { oneLine } from '../conversations/message-text.ts'
+import type { Row } from '../ground/database.ts'
+import { text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import { type Request, StoredFile, type Subject } from '../ground/subject.ts'
 
 export const uploads: Subject = {
   reads: {

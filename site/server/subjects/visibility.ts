@@ -2,12 +2,13 @@
  * Whom a member lets see them, and who may write to them. Whoever is hidden from somebody is missing from that one's
  * directory and presence, and their private conversation is listed on neither side; in groups they still meet.
  */
-import { nowSeconds } from '../clock.ts'
-import type { Database } from '../database.ts'
-import { flag, has, text, texts } from '../fields.ts'
-import { allMembers, byShownName, memberIdByName, setOwn, unseenBy } from '../members.ts'
-import { Refusal } from '../refusal.ts'
-import type { Answer, Caller, Request, Site, Subject } from '../subject.ts'
+import { nowSeconds } from '../ground/clock.ts'
+import type { Database } from '../ground/database.ts'
+import { flag, has, text, texts } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Caller, Site } from '../ground/site.ts'
+import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { allMembers, byShownName, memberIdByName, setOwn, unseenBy } from '../members/members.ts'
 
 type Flag = 0 | 1
 

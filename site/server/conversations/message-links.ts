@@ -1,0 +1,20 @@
+/** Which messages hold a web address. Their previews are made later, one by one; the list of sent links reads here. */
+import type { Database } from '../ground/database.ts'
+import { firstLink } from './message-text.ts'
+
+/** Call it for every new or changed text. Answers whether a preview will follow. */
+export function noteLink(db: Database, messageId: number, conversationId: number, body: string): boolean {
+  const url = firstLink(body)
+  db.run('DELETE FROM links WHERE message_id = ?', messageId)
+  if (!URL.canParse(url)) return false
+  db.run(
+    'INSERT INTO links (message_id, conversation_id, url, next_try_at) VALUES (?, ?, ?, 1)',
+    messageId,
+    conversationId,
+    url,
+  )
+  return true
+}
+
+export const awaitsPreview = (db: Database, messageId: number): boolean =>
+  db.get('SELECT 1 FROM links WHERE message_id = ? AND next_try_at > 0', messageId) !== undefined

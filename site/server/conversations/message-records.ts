@@ -1,0 +1,137 @@
+/** Rows of the table `messages` as the records that clients get. What each member may see is decided before. */
+import type { Database, Row } from '../ground/database.ts'
+import type { Site } from '../ground/site.ts'
+import type { Answer } from '../ground/subject.ts'
+import { memberNames } from '../members/members.ts'
+
+export interface MessageRecord extends Answer {
+  id: number
+  conversation_id: number
+  seen?: { name: string; at: number }[]
+  delivered?: { name: string }[]
+  reactions?: Record<string, string>
+}
+
+export const uploadAddress = '/chat/pelorix_db/uploads/'
+/** A film's still has the film's whole name and ".jpg". */
+export const stillAddress = '/chat/pelorix_db/video_thumbs/'
+
+export const fileAddress = (storedName: string): string => (storedName ? uploadAddress + storedName : '')
+
+/**
+ * `lean` leaves out who saw, got and liked each message: an absent list means "as before" to a client, an empty one
+ * means "nobody".
+ */
+export function messageRecords({ db }: Pick<Site, 'db'>, rows: Row[], { lean = false } = {}): MessageRecord[] {
+  if (!rows.length) return []
+  const names = memberNames(db)
+  const quotedIds = rows.map((row) => row.reply_to).filter(Boolean)
+  const quotedRows = new Map(
+    db.all(`SELECT * FROM messages WHERE id ${among}`, JSON.stringify(quotedIds)).map((row) => [row.id, row]),
+  )
+  const ids = lean ? [] : rows.map((row) => row.id)
+  const seen = seenOf(db, ids, names)
+  const delivered = deliveredOf(db, ids, names)
+  const reactions = reactionsOf(db, [...ids, ...quotedIds], names)
+
+  const quoted = (row: Row | undefined) =>
+    row && { deleted_at: row.deleted_at, reactions: reactions.get(row.id) ?? {}, ...contentOf(row, names) }
+
+  // What is spread stands last in these records: at the beginning it makes them a hundred times slower to build.
+  return rows.map((row) => ({
+    conversation_id: row.conversation_id,
+    created_at: row.created_at,
+    edited_at: row.edited_at,
+    deleted_at: row.deleted_at,
+    file_size: row.file_size,
+    audio_duration: row.audio_duration,
+    reply_to: row.reply_to,
+    reply: quoted(quotedRows.get(row.reply_to)),
+    link_url: row.link_url,
+    link_title: row.link_title,
+    link_description: row.link_description,
+    link_image: row.link_image,
+    link_site: row.link_site,
+    source_device: row.source_device,
+    client_nonce: row.client_nonce ?? '',
+    seen: lean ? undefined : (seen.get(row.id) ?? []),
+    delivered: lean ? undefined : (delivered.get(row.id) ?? []),
+    reactions: lean ? undefined : (reactions.get(row.id) ?? {}),
+    ...contentOf(row, names),
+  }))
+}
+
+/** What a message and its quotation have in common. */
+const contentOf = (row: Row, names: Map<number, string>) => ({
+  id: row.id as number,
+  sender: names.get(row.sender_id) ?? '',
+  body: row.body,
+  file_url: fileAddress(row.file),
+  file_name: row.file_name,
+  file_mime: row.file_mime,
+})
+
+const among = 'IN (SELECT value FROM json_each(?))'
+
+/**
+ * So many readers of a message are named, those who have been on the site longest. Hardly a group has more; the
+ * website's notices may have thousands, and every opening of their room would bring them all for each.
+ */
+const mostReaders = 300
+
+/** By message, who has read it, as far as the readers let others see that; without the sender. */
+export const seenOf = (db: Database, messageIds: number[], names = memberNames(db)) =>
+  gathered(
+    db,
+    `SELECT json_array(r.message_id, r.member_id, r.at) AS entry
+     FROM messages m CROSS JOIN reads r ON r.message_id = m.id
+     WHERE m.id ${among} AND r.member_id IN (
+       SELECT member_id FROM reads WHERE message_id = m.id AND shown = 1 AND member_id <> m.sender_id
+       ORDER BY member_id LIMIT ${mostReaders})
+     ORDER BY r.at, r.member_id`,
+    messageIds,
+    (memberId, at) => ({ name: names.get(memberId) ?? '', at: Math.floor(Number(at)) }),
+  )
+
+/** By message, whose devices have got it. */
+export const deliveredOf = (db: Database, messageIds: number[], names = memberNames(db)) =>
+  gathered(
+    db,
+    `SELECT json_array(d.message_id, d.member_id) AS entry
+     FROM messages m CROSS JOIN deliveries d ON d.message_id = m.id
+     WHERE m.id ${among} AND d.member_id IN (
+       SELECT member_id FROM deliveries WHERE message_id = m.id ORDER BY member_id LIMIT ${mostReaders})
+     ORDER BY d.member_id`,
+    messageIds,
+    (memberId) => ({ name: names.get(memberId) ?? '' }),
+  )
+
+/** By message, the reaction of each member who has one. */
+export function reactionsOf(db: Database, messageIds: number[], names = memberNames(db)) {
+  const entries = gathered(
+    db,
+    `SELECT json_array(message_id, member_id, reaction) AS entry FROM reactions WHERE message_id ${among}
+     ORDER BY member_id`,
+    messageIds,
+    (memberId, reaction) => [names.get(memberId) ?? '', String(reaction)] as const,
+  )
+  return new Map([...entries].map(([id, pairs]): [number, Record<string, string>] => [id, Object.fromEntries(pairs)]))
+}
+
+/** Takes the entries of many messages as one JSON text, which the driver hands over fastest. */
+function gathered<T>(
+  db: Database,
+  query: string,
+  messageIds: number[],
+  read: (memberId: number, value: unknown) => T,
+): Map<number, T[]> {
+  const byMessage = new Map<number, T[]>()
+  if (!messageIds.length) return byMessage
+  const row = db.get(`SELECT json_group_array(json(entry)) AS list FROM (${query})`, JSON.stringify(messageIds))
+  for (const [id, memberId, value] of JSON.parse(row?.list ?? '[]')) {
+    const entries = byMessage.get(id)
+    if (entries) entries.push(read(memberId, value))
+    else byMessage.set(id, [read(memberId, value)])
+  }
+  return byMessage
+}

@@ -1,0 +1,29 @@
+/**
+ * The one room in which the website reports what happens outside the chat. Its owner decides who sees it: whoever does
+ * takes part in it, and only some may write there.
+ */
+import { nowSeconds } from '../ground/clock.ts'
+import type { Database } from '../ground/database.ts'
+
+/** Clients know the room by its name, which no other conversation may have. */
+const roomName = 'Weboldal értesítések'
+
+export const isRoomName = (name: string): boolean => name.toLowerCase() === roomName.toLowerCase()
+
+export function openNoticeRoom(db: Database): number {
+  const known = db.get(`SELECT id FROM conversations WHERE type = 'common'`)
+  if (known) return known.id
+  const now = nowSeconds()
+  return db.run(`INSERT INTO conversations (type, name, created_at) VALUES ('common', ?, ?)`, roomName, now).id
+}
+
+/** Lets a member see the room, or changes whether they may write there. */
+export function admitToNotices(db: Database, memberId: number, mayWrite: boolean): void {
+  db.run(
+    `INSERT INTO participants (conversation_id, member_id, reads_only) VALUES (?, ?, ?)
+     ON CONFLICT DO UPDATE SET reads_only = excluded.reads_only`,
+    openNoticeRoom(db),
+    memberId,
+    mayWrite ? 0 : 1,
+  )
+}

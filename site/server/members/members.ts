@@ -1,0 +1,189 @@
+/** Accounts: making them, befriending them, and the list of everybody by which ids become names. */
+import { nowSeconds } from '../ground/clock.ts'
+import type { Database } from '../ground/database.ts'
+import { Refusal } from '../ground/refusal.ts'
+import { WrongSetting } from '../ground/settings.ts'
+import type { Site } from '../ground/site.ts'
+import { hashPassword } from './passwords.ts'
+
+/** Where members' pictures are. */
+export const avatarAddress = '/chat/pelorix_avatars/'
+
+export interface Member {
+  id: number
+  /** The login id, in the one spelling that everybody gets. */
+  name: string
+  display_name: string
+  /** File in the avatar folder, '' for none. */
+  avatar: string
+  bubble_color: string
+}
+
+/** Everybody but the site's own accounts. One JSON text, since the driver hands it over fastest. */
+export function allMembers(db: Database): Member[] {
+  const row = db.get(
+    `SELECT json_group_array(json_object('id', id, 'name', name, 'display_name', display_name, 'avatar', avatar,
+       'bubble_color', bubble_color)) AS list FROM members WHERE id > 0`,
+  )
+  return JSON.parse(row?.list ?? '[]')
+}
+
+const hungarian = new Intl.Collator('hu')
+
+/** The order of lists that members read. */
+export const byShownName = (a: { display_name: string }, b: { display_name: string }): number =>
+  hungarian.compare(a.display_name, b.display_name)
+
+const knownNames = new WeakMap<Database, { members: string; names: Map<number, string> }>()
+
+/** Account names by id. Almost every answer needs them, and they change only when members come or go. */
+export function memberNames(db: Database): Map<number, string> {
+  const { members } = db.get(`SELECT count(*) || ':' || max(id) AS members FROM members`)!
+  const known = knownNames.get(db)
+  if (known && known.members === members) return known.names
+  const { list } = db.get('SELECT json_group_array(json_array(id, name)) AS list FROM members')!
+  const names = new Map<number, string>(JSON.parse(list))
+  knownNames.set(db, { members, names })
+  return names
+}
+
+/** Ids of those whom this member does not meet: they hide from the member, or one of the two has blocked the other. */
+export const unseenBy = (db: Database, memberId: number): Set<number> =>
+  withBlocks(db, memberId, 'SELECT member_id FROM member_limits WHERE peer_id = ?1 AND NOT can_view')
+
+/** Ids of those who do not meet this member. */
+export const blindTo = (db: Database, memberId: number): Set<number> =>
+  withBlocks(db, memberId, 'SELECT peer_id FROM member_limits WHERE member_id = ?1 AND NOT can_view')
+
+/** Ids of those with whom this member shares nothing: one of the two hides from the other or has blocked them. */
+export const strangersTo = (db: Database, memberId: number): Set<number> =>
+  withBlocks(
+    db,
+    memberId,
+    `SELECT member_id FROM member_limits WHERE peer_id = ?1 AND NOT can_view
+     UNION SELECT peer_id FROM member_limits WHERE member_id = ?1 AND NOT can_view`,
+  )
+
+const withBlocks = (db: Database, memberId: number, hidden: string): Set<number> =>
+  new Set(
+    db
+      .all(
+        `SELECT peer_id AS id FROM friendships WHERE member_id = ?1 AND status = 'blocked'
+         UNION SELECT member_id FROM friendships WHERE peer_id = ?1 AND status = 'blocked' UNION ${hidden}`,
+        memberId,
+      )
+      .map(({ id }) => id),
+  )
+
+/** Those from whom this member hides, in the order in which they did. */
+export const hiddenBy = (db: Database, memberId: number): { id: number; name: string; updated_at: number }[] =>
+  db.all(
+    `SELECT m.id, m.name, l.updated_at FROM member_limits l JOIN members m ON m.id = l.peer_id
+     WHERE l.member_id = ? AND NOT l.can_view ORDER BY l.updated_at, m.id`,
+    memberId,
+  )
+
+/** Names differ by more than letter case; the database itself folds only A to Z. */
+export const nameKey = (name: string): string => name.trim().normalize('NFC').toLowerCase()
+
+/** 0 when there is nobody of that name. */
+export const memberIdByName = (db: Database, name: string): number =>
+  db.get('SELECT id FROM members WHERE name_key = ?', nameKey(name))?.id ?? 0
+
+type OwnSetting =
+  | 'font_size'
+  | 'availability_hidden'
+  | 'incoming_calls'
+  | 'push_mute_until'
+  | 'web_notify_mute_until'
+  | 'quick_gift'
+  | 'show_self'
+
+/** Changes one of the member's own settings and lets their devices know. */
+export function setOwn(
+  { db, hub }: Pick<Site, 'db' | 'hub'>,
+  memberId: number,
+  column: OwnSetting,
+  value: number,
+): void {
+  db.write(() => {
+    db.run(`UPDATE members SET ${column} = ? WHERE id = ?`, value, memberId)
+    hub.announce({ kind: 'state' }, [memberId])
+  })
+}
+
+export interface NewMember {
+  name: string
+  /** Made by `hashPassword`. */
+  passwordHash: string
+  avatar?: string
+}
+
+/** Names under which the site itself speaks. */
+const reserved = /^(pelorix|weboldal|weboldal értesítések|system:.*)$/i
+
+let ownerKey = ''
+
+/** Told once, when the site opens. */
+export function nameOwner(name: string): void {
+  ownerKey = nameKey(name)
+}
+
+/** Who runs the site: the one that may ban members and decide who sends which gifts. */
+export const isOwner = (name: string): boolean => nameKey(name) === ownerKey
+
+export function requireOwner({ name }: { name: string }): void {
+  if (!isOwner(name)) throw new Refusal('forbidden')
+}
+
+/** 0 while there is no such account. */
+export const ownerId = (db: Database): number => memberIdByName(db, ownerKey)
+
+export const isReservedName = (name: string): boolean => reserved.test(name)
+
+/** Answers the new member's id. */
+export function createMember(db: Database, { name, passwordHash, avatar = '' }: NewMember): number {
+  if (isReservedName(name)) throw new WrongSetting(`"${name}" nem lehet tag neve`)
+  return db.run(
+    'INSERT INTO members (name, name_key, password, display_name, avatar, created_at) VALUES (?, ?, ?, ?, ?, ?)',
+    name,
+    nameKey(name),
+    passwordHash,
+    name,
+    avatar,
+    nowSeconds(),
+  ).id
+}
+
+export function befriend(db: Database, memberId: number, others: Iterable<number>): void {
+  db.write(() => {
+    for (const other of others) {
+      if (other === memberId) continue
+      for (const pair of [
+        [memberId, other],
+        [other, memberId],
+      ] as const) {
+        db.run(`INSERT OR IGNORE INTO friendships (member_id, peer_id, status) VALUES (?, ?, 'accepted')`, ...pair)
+      }
+    }
+  })
+}
+
+/** Makes the accounts that the settings name and that are missing: friends of one another, and of `friends`. */
+export async function ensureMembers(
+  db: Database,
+  members: { name: string; password: string }[],
+  friends: number[] = [],
+): Promise<void> {
+  const missing = members.filter(({ name }) => !memberIdByName(db, name))
+  const hashes = await Promise.all(missing.map(({ password }) => hashPassword(password)))
+  db.write(() => {
+    const known = new Set([...friends, ...members.map(({ name }) => memberIdByName(db, name))])
+    known.delete(0)
+    missing.forEach(({ name }, index) => {
+      const id = createMember(db, { name, passwordHash: hashes[index]! })
+      befriend(db, id, known)
+      known.add(id)
+    })
+  })
+}

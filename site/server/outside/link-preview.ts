@@ -1,0 +1,85 @@
+/**
+ * Makes the preview of one web page and keeps its picture here, so that members' browsers ask no foreign site before
+ * somebody follows the link.
+ */
+import { createHash, randomUUID } from 'node:crypto'
+import { rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { plainPictures, typeByBytes } from '../files/file-types.ts'
+import { Refusal } from '../ground/refusal.ts'
+import type { Site } from '../ground/site.ts'
+import { StoredFile } from '../ground/subject.ts'
+import { fetchForeign, NothingThere, type ForeignFile } from './foreign-web.ts'
+import { summaryOf } from './page-summary.ts'
+
+export interface Preview {
+  title: string
+  description: string
+  site: string
+  /** On this site; '' for none. */
+  image: string
+}
+
+export const pictureAddress = '/chat/pelorix_db/link_previews/'
+
+const keptMs = 10 * 60_000
+const mostKept = 300
+/** Clients give up after nine seconds. */
+const patienceMs = 7000
+
+/** Whoever opens a conversation asks for the same pages again. */
+const previews = new Map<string, { at: number; preview: Promise<Preview> }>()
+
+export function previewOf(site: Site, url: string): Promise<Preview> {
+  for (const [old, { at }] of previews) {
+    if (Date.now() - at < keptMs && previews.size < mostKept) break
+    previews.delete(old)
+  }
+  const known = previews.get(url)?.preview
+  if (known) return known
+  const preview = buildPreview(site, url)
+  previews.set(url, { at: Date.now(), preview })
+  preview.catch((failure) => {
+    if (!(failure instanceof NothingThere)) previews.delete(url)
+  })
+  return preview
+}
+
+async function buildPreview(site: Site, url: string): Promise<Preview> {
+  if (!URL.canParse(url)) throw new NothingThere()
+  const signal = AbortSignal.timeout(patienceMs)
+  const found = await fetchForeign(url, ['text/html', 'application/xhtml', 'image/'], signal)
+  if (found.type.startsWith('image/')) {
+    const { hostname } = new URL(found.url)
+    return { title: hostname, description: '', site: hostname, image: await keepPicture(site, found) }
+  }
+  const { title, description, site: host, picture } = summaryOf(found)
+  const image = picture
+    ? await fetchForeign(picture, ['image/'], signal)
+        .then((file) => keepPicture(site, file))
+        .catch(() => '')
+    : ''
+  if (!title && !image) throw new NothingThere()
+  return { title, description, site: host, image }
+}
+
+/** Answers its address; '' for what is no picture that browsers show. The same picture is kept once. */
+async function keepPicture({ settings }: Site, { bytes, isWhole }: ForeignFile): Promise<string> {
+  const type = typeByBytes(bytes)
+  if (!isWhole || !type || !plainPictures.includes(type)) return ''
+  const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 40)}.${type.extension}`
+  const written = join(settings.temporaryFolder, randomUUID())
+  await writeFile(written, bytes, { mode: 0o600, flush: true })
+  await rename(written, join(settings.previewFolder, name))
+  return pictureAddress + name
+}
+
+export function storedPicture({ settings }: Site, name: string): StoredFile {
+  const type = plainPictures.find(({ extension }) => name.endsWith(`.${extension}`))
+  if (!type || !/^[\da-f]{40}\.\w+$/.test(name)) throw new Refusal('not_found')
+  return new StoredFile(settings.previewFolder, name, {
+    'Content-Type': type.mime,
+    'Cache-Control': 'private, max-age=31536000, immutable',
+    'Content-Security-Policy': `default-src 'none'; sandbox`,
+  })
+}

@@ -1,0 +1,44 @@
+/**
+ * The key pair by which push services know this site. Browsers tie their subscriptions to it, so it is made once and
+ * stays in the data folder.
+ */
+import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { nowSeconds } from '../ground/clock.ts'
+
+export interface PushKeys {
+  /** Uncompressed point of 65 bytes, base64url: what a page subscribes with. */
+  publicKey: string
+  /** The header that lets a push in at this service. */
+  authorizationFor(endpoint: URL): string
+}
+
+/** Whom a push service asks when something is wrong with our pushes. */
+const contact = 'https://pelorix.hu'
+
+/** Services refuse more than 24 hours. */
+const tokenSeconds = 12 * 3600
+
+export function openPushKeys(dataFolder: string): PushKeys {
+  const file = join(dataFolder, 'push.key')
+  if (!existsSync(file)) {
+    const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
+    writeFileSync(file, privateKey.export({ type: 'pkcs8', format: 'pem' }), { mode: 0o600, flush: true })
+  }
+  const key = createPrivateKey(readFileSync(file))
+  const { x = '', y = '' } = createPublicKey(key).export({ format: 'jwk' })
+  const point = [Buffer.of(4), Buffer.from(x, 'base64url'), Buffer.from(y, 'base64url')]
+  const publicKey = Buffer.concat(point).toString('base64url')
+  return {
+    publicKey,
+    authorizationFor({ origin }) {
+      const claims = { aud: origin, exp: nowSeconds() + tokenSeconds, sub: contact }
+      const text = [{ typ: 'JWT', alg: 'ES256' }, claims].map(encoded).join('.')
+      const signature = sign('sha256', Buffer.from(text), { key, dsaEncoding: 'ieee-p1363' })
+      return `vapid t=${text}.${signature.toString('base64url')}, k=${publicKey}`
+    },
+  }
+}
+
+const encoded = (part: object): string => Buffer.from(JSON.stringify(part)).toString('base64url')

@@ -1,0 +1,154 @@
+/**
+ * Answers `?api=<action>`: finds the member behind the request, reads what was sent, runs the action, and turns
+ * everything that can go wrong into a record with a code. Nothing here ever answers with a page.
+ */
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import { noteDevice } from '../accounts/devices.ts'
+import { int } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
+import { reportFailure } from '../ground/report.ts'
+import type { Site } from '../ground/site.ts'
+import { type Action, type Answer, StoredFile, type Subject } from '../ground/subject.ts'
+import { callerOf } from '../members/sessions.ts'
+import { readForm, removeFiles, type Form } from './form.ts'
+import { sendText } from './send-text.ts'
+
+export interface Api {
+  /** Answers when the address names an action, however it was asked. */
+  answer(request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply>
+}
+
+export function createApi(site: Site, subjects: Subject[]): Api {
+  const actions = new Map(subjects.flatMap((subject) => Object.entries(subject.actions ?? {})))
+  const reads = new Map(subjects.flatMap((subject) => Object.entries(subject.reads ?? {})))
+
+  /** The conversation that each session shows, "0" for the list. */
+  const views = new Map<number, { conversation: string; openedAt: number }>()
+
+  function openedAt(sessionId: number, conversation: string): number {
+    const before = views.get(sessionId)
+    if (!conversation || before?.conversation === conversation) return before?.openedAt ?? 0
+    const view = { conversation, openedAt: before ? Date.now() / 1000 : 0 }
+    views.set(sessionId, view)
+    return view.openedAt
+  }
+
+  async function run(name: string, request: FastifyRequest): Promise<Answer | StoredFile> {
+    // Anybody may ask whether the site is there; it counts as no activity.
+    if (name === 'ping') return {}
+    const isWrite = request.method === 'POST'
+    if (isWrite && !isFromOurPages(request)) throw new Refusal('forbidden')
+    const action = (isWrite ? actions : reads).get(name)
+    if (!action) throw new Refusal(actions.has(name) || reads.has(name) ? 'bad_request' : 'unknown_action')
+    // Strangers send us no files. A member's film comes in for minutes, and meanwhile they may have been signed out.
+    callerOf(site, request)
+    const form = await readRequest(site, request)
+    try {
+      return await runFor(action, callerOf(site, request), form, request)
+    } finally {
+      await removeFiles(form.files)
+    }
+  }
+
+  async function runFor(
+    action: Action,
+    caller: ReturnType<typeof callerOf>,
+    { fields, files }: Form,
+    request: FastifyRequest,
+  ): Promise<Answer | StoredFile> {
+    const header = (name: string) => String(request.headers[name.toLowerCase()] ?? '')
+    const visible = header('x-kvd-client-visible') === '1'
+    // Only our pages send this header. A mere link may describe a device too, with the push token of whoever wrote it.
+    const deviceId = header('x-kvd-client-visible')
+      ? noteDevice(site, caller, { fields, userAgent: header('user-agent'), address: request.ip })
+      : caller.deviceId
+    if (visible) site.presence.seen(caller.id, String(caller.sessionId), int(fields, '_'))
+    return action(site, {
+      caller: { ...caller, deviceId },
+      fields,
+      files,
+      visible,
+      openedAt: openedAt(caller.sessionId, header('x-kvd-active-conversation')),
+      header,
+    })
+  }
+
+  return {
+    async answer(request, reply) {
+      const name = actionName(request)
+      try {
+        const answer = await run(name, request)
+        if (answer instanceof StoredFile) return sendStoredFile(reply, answer)
+        return await sendRecord(reply, 200, { ok: true, ...answer })
+      } catch (failure) {
+        await readToTheEnd(request)
+        return sendFailure(reply, `?api=${name}`, failure)
+      }
+    },
+  }
+}
+
+export const asksForAction = (request: FastifyRequest): boolean => Object.hasOwn(query(request), 'api')
+
+const query = (request: FastifyRequest) => request.query as Record<string, unknown>
+
+/** '' for what cannot be the name of an action. */
+function actionName(request: FastifyRequest): string {
+  const name = String(query(request).api) || 'state'
+  return /^[\w-]{1,80}$/.test(name) ? name : ''
+}
+
+/** Browsers name the page that posts or opens a socket; a page of another site cannot pass for ours. */
+export function isFromOurPages(request: FastifyRequest): boolean {
+  const origin = request.headers.origin ?? ''
+  return URL.canParse(origin) && new URL(origin).host === request.host
+}
+
+async function readRequest(site: Site, request: FastifyRequest): Promise<Form> {
+  const asked = query(request)
+  if (request.isMultipart()) {
+    const form = await readForm(request, site.settings.temporaryFolder)
+    return { fields: { ...asked, ...form.fields }, files: form.files }
+  }
+  return { fields: { ...asked, ...recordIn(request.body) }, files: [] }
+}
+
+/** The JSON record of a body; none at all for a request without one. */
+function recordIn(body: unknown): Record<string, unknown> {
+  if (typeof body !== 'string' || body === '') return {}
+  let record
+  try {
+    record = JSON.parse(body)
+  } catch {
+    throw new Refusal('bad_request')
+  }
+  if (typeof record !== 'object' || record === null || Array.isArray(record)) throw new Refusal('bad_request')
+  return record
+}
+
+/** A refused upload is still taken to its end, or its sender would see a broken connection in place of the answer. */
+async function readToTheEnd({ raw }: FastifyRequest): Promise<void> {
+  if (raw.readableEnded || raw.destroyed) return
+  await new Promise((resolve) => raw.once('end', resolve).once('close', resolve).resume())
+}
+
+function sendRecord(reply: FastifyReply, status: number, record: Answer): Promise<FastifyReply> {
+  reply.code(status).header('Cache-Control', 'no-store').type('application/json; charset=utf-8')
+  return sendText(reply, JSON.stringify(record))
+}
+
+/** A refusal speaks for itself; anything else passes, so the client may try again. */
+export function sendFailure(reply: FastifyReply, place: string, failure: unknown): Promise<FastifyReply> {
+  if (failure instanceof Refusal) return sendRecord(reply, 200, { ok: false, err: failure.code, ...failure.fields })
+  reportFailure(place, failure)
+  return sendRecord(reply, 500, { ok: false, err: isBusy(failure) ? 'db_busy' : 'server_error', retry: 1 })
+}
+
+export function sendStoredFile(reply: FastifyReply, { folder, name, headers }: StoredFile): FastifyReply {
+  return reply
+    .headers({ 'Cache-Control': 'private, max-age=3600', 'X-Content-Type-Options': 'nosniff', ...headers })
+    .sendFile(name, folder, { contentType: !headers['Content-Type'], cacheControl: false })
+}
+
+const isBusy = (failure: unknown): boolean =>
+  failure instanceof Error && 'code' in failure && String(failure.code).startsWith('SQLITE_BUSY')

@@ -1,0 +1,68 @@
+/** Reads bodies: texts up to a limit, forms with their files written to a temporary place. */
+import { randomUUID } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { FastifyRequest } from 'fastify'
+import { Refusal } from '../ground/refusal.ts'
+import type { Upload } from '../ground/subject.ts'
+
+export const longestFileBytes = 50 * 1024 * 1024
+const longestTextBytes = 1024 * 1024
+
+export interface Form {
+  fields: Record<string, unknown>
+  files: Upload[]
+}
+
+/**
+ * The whole text. One that is too long is refused, but read to its end first: a connection cut in the middle looks to
+ * the sender like a dead network, and it would send the same again.
+ */
+export async function readText(body: Readable): Promise<string> {
+  const chunks: Buffer[] = []
+  let bytes = 0
+  try {
+    for await (const chunk of body) {
+      bytes += chunk.length
+      if (bytes <= longestTextBytes) chunks.push(chunk)
+    }
+  } catch {
+    // It broke off: no failure of ours.
+    throw new Refusal('bad_request')
+  }
+  if (bytes > longestTextBytes) throw new Refusal('too_big')
+  return Buffer.concat(chunks).toString('utf8')
+}
+
+/** The caller removes the files with `removeFiles`, whatever became of them. */
+export async function readForm(request: FastifyRequest, folder: string): Promise<Form> {
+  const form: Form = { fields: {}, files: [] }
+  let isTooBig = false
+  try {
+    for await (const part of request.parts()) {
+      if (part.type === 'field') {
+        form.fields[part.fieldname] = part.value
+        continue
+      }
+      const file = { field: part.fieldname, path: join(folder, randomUUID()), name: part.filename, mime: part.mimetype }
+      form.files.push({ ...file, size: 0 })
+      // Flushed: what refers to it may be stored at once.
+      await pipeline(part.file, createWriteStream(file.path, { mode: 0o600, flush: true }))
+      form.files.at(-1)!.size = part.file.bytesRead
+      isTooBig ||= part.file.truncated
+    }
+    if (isTooBig) throw new Refusal('file_too_big')
+    return form
+  } catch (failure) {
+    await removeFiles(form.files)
+    // Only the disk is ours: all else is a form that broke off or was none.
+    if (failure instanceof Refusal || (failure instanceof Error && 'errno' in failure)) throw failure
+    throw new Refusal('bad_request')
+  }
+}
+
+export const removeFiles = (files: Upload[]): Promise<unknown> =>
+  Promise.all(files.map(({ path }) => rm(path, { force: true })))

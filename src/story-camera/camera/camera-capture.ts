@@ -1,0 +1,108 @@
+/** Photos and videos, taken from what the member sees: the effect is part of them. */
+import { drawForCapture, say, stopTracks, type Camera, type VideoClip } from './camera.ts'
+import { updateControls } from './camera-controls.ts'
+import { deliverCapture } from './camera-delivery.ts'
+import { encodeJpeg, encodePoster, makeRecorder, videoFile } from '../ground/camera-recorder.ts'
+import { finishCaptureFlash, prepareCaptureFlash } from './flash.ts'
+
+const framesPerSecond = 25
+const sliceMs = 500
+
+function setBusy(camera: Camera, busy: boolean): void {
+  camera.busy = busy
+  updateControls(camera)
+}
+
+export async function takePhoto(camera: Camera): Promise<void> {
+  setBusy(camera, true)
+  try {
+    if (!(await prepareCaptureFlash(camera))) return
+    drawForCapture(camera)
+    const encoding = encodeJpeg(camera.part.output, 0.9)
+    finishCaptureFlash(camera)
+    const picture = await encoding
+    if (!picture?.size) throw new Error('The photo is empty')
+    deliverCapture(camera, new File([picture], 'tortenet.jpg', { type: 'image/jpeg' }))
+  } catch {
+    say(camera, 'A fotót nem sikerült elkészíteni.')
+  } finally {
+    finishCaptureFlash(camera)
+    setBusy(camera, false)
+  }
+}
+
+export async function recordVideo(camera: Camera): Promise<void> {
+  setBusy(camera, true)
+  const microphone = await navigator.mediaDevices.getUserMedia({ audio: true }).catch(() => null)
+  if (camera.closed.aborted) return stopTracks(microphone)
+  camera.microphone = microphone
+  try {
+    if (await prepareCaptureFlash(camera)) startClip(camera, microphone)
+    else dropMicrophone(camera)
+  } catch {
+    dropMicrophone(camera)
+    say(camera, 'A videófelvétel nem indult el.')
+  } finally {
+    if (!camera.clip) finishCaptureFlash(camera)
+    setBusy(camera, false)
+  }
+}
+
+function dropMicrophone(camera: Camera): void {
+  stopTracks(camera.microphone)
+  camera.microphone = null
+}
+
+function startClip(camera: Camera, microphone: MediaStream | null): void {
+  const { output, timer } = camera.part
+  drawForCapture(camera)
+  const poster = encodePoster(output)
+  const stream = output.captureStream(framesPerSecond)
+  for (const track of microphone?.getAudioTracks() ?? []) stream.addTrack(track)
+  try {
+    const recorder = makeRecorder(stream, camera.videoTypes)
+    const clip: VideoClip = { stream, recorder, startedAt: 0, discarded: false }
+    const chunks: Blob[] = []
+    recorder.ondataavailable = ({ data }) => data.size && chunks.push(data)
+    recorder.onerror = () => {
+      finishCaptureFlash(camera)
+      clip.discarded = true
+      say(camera, 'A videófelvétel megszakadt.')
+    }
+    recorder.onstop = () => void finishClip(camera, clip, chunks, poster)
+    recorder.start(sliceMs)
+    clip.startedAt = performance.now()
+    camera.clip = clip
+    timer.textContent = '00:00'
+    say(camera, microphone ? '' : 'Felvétel hang nélkül')
+  } catch (failure) {
+    stopTracks(stream)
+    throw failure
+  }
+}
+
+async function finishClip(
+  camera: Camera,
+  clip: VideoClip,
+  chunks: Blob[],
+  poster: Promise<Blob | null>,
+): Promise<void> {
+  finishCaptureFlash(camera)
+  stopTracks(clip.stream)
+  camera.microphone = null
+  camera.clip = null
+  if (camera.closed.aborted || clip.discarded) return updateControls(camera)
+  setBusy(camera, true)
+  const file = await videoFile(chunks, clip.recorder, 'tortenet')
+  if (file) return deliverCapture(camera, file, await poster)
+  say(camera, 'A videó nem menthető.')
+  setBusy(camera, false)
+}
+
+/** Minutes and seconds of the running video. */
+export function showRecordingTime({ clip, part: { timer } }: Camera, now: number): void {
+  if (!clip) return
+  const seconds = Math.max(0, Math.floor((now - clip.startedAt) / 1000))
+  const text = [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
+  if (timer.textContent !== text) timer.textContent = text
+}

@@ -1,0 +1,108 @@
+/** Records a story while it plays: one frame after the other is drawn, and the recorder takes what it sees and hears. */
+import { withIndex } from '../../core/recording-index.ts'
+import { makeRecorder } from '../ground/camera-recorder.ts'
+
+const recordedTypes = [
+  'video/mp4;codecs=avc1.42E01E,mp4a.40.2',
+  'video/mp4',
+  'video/webm;codecs=vp8,opus',
+  'video/webm',
+]
+const rates = { videoBitsPerSecond: 2_600_000, audioBitsPerSecond: 96_000 }
+const sliceMs = 250
+const framePaceMs = 35
+const watchMs = 500
+const stallMs = 18_000
+
+export const makeStoryRecorder = (stream: MediaStream): MediaRecorder => makeRecorder(stream, recordedTypes, rates)
+
+export const aborted = () => new DOMException('Megszakítva', 'AbortError')
+
+interface Recording {
+  recorder: MediaRecorder
+  /** Plays along; null for a still picture. */
+  video: HTMLVideoElement | null
+  /** The story's length. */
+  seconds: number
+  /** Starts the sound. */
+  start(): void
+  draw(elapsedMs: number): void
+  signal: AbortSignal
+  progress?: (percent: number) => void
+}
+
+export function recordStory({ recorder, video, seconds, signal, progress, ...job }: Recording): Promise<Blob> {
+  const chunks: Blob[] = []
+  const over = new AbortController()
+  const whileRecording = { signal: over.signal }
+  return new Promise<void>((resolve, reject) => {
+    const fail = (text: string) => () => reject(new Error(text))
+    let stopAsked = false
+    let percent = -1
+    let drawnAt = -Infinity
+
+    recorder.addEventListener('dataavailable', ({ data }) => data.size && chunks.push(data), whileRecording)
+    recorder.addEventListener('error', fail('A videokódoló leállt. Próbáld újra.'), whileRecording)
+    recorder.addEventListener(
+      'stop',
+      () => (stopAsked ? resolve() : reject(new Error('A videó mentése megszakadt.'))),
+      whileRecording,
+    )
+    video?.addEventListener('ended', stop, whileRecording)
+    video?.addEventListener('error', fail('A videó lejátszása megszakadt.'), whileRecording)
+    signal.addEventListener('abort', () => reject(aborted()), whileRecording)
+
+    recorder.start(sliceMs)
+    job.start()
+    const startedAt = performance.now()
+    video?.play().catch(reject)
+    let frame = requestAnimationFrame(drawFrame)
+    const watchdog = setInterval(watch, watchMs)
+    let position = 0
+    let advancedAt = startedAt
+    over.signal.addEventListener('abort', () => {
+      cancelAnimationFrame(frame)
+      clearInterval(watchdog)
+    })
+
+    function drawFrame(now: number): void {
+      const played = video ? video.currentTime : Math.max(0, now - startedAt) / 1000
+      if (now - drawnAt >= framePaceMs) {
+        drawnAt = now
+        try {
+          job.draw(played * 1000)
+        } catch (failure) {
+          return reject(failure)
+        }
+      }
+      report(Number.isFinite(seconds) ? Math.min(99, Math.round((played / seconds) * 100)) : 0)
+      if (!video && played >= seconds) stop()
+      else frame = requestAnimationFrame(drawFrame)
+    }
+
+    function report(next: number): void {
+      if (next === percent) return
+      percent = next
+      progress?.(next)
+    }
+
+    function stop(): void {
+      if (stopAsked) return
+      stopAsked = true
+      cancelAnimationFrame(frame)
+      if (recorder.state === 'inactive') reject(new Error('A felvétel megszakadt.'))
+      else recorder.stop()
+    }
+
+    /** A hidden page draws no frames: the recording would stand still. */
+    function watch(): void {
+      if (document.hidden) return reject(new Error('A mentés megszakadt a háttérbe lépéskor. Próbáld újra.'))
+      if (!video) return
+      if (video.currentTime > position) advancedAt = performance.now()
+      else if (performance.now() - advancedAt > stallMs) reject(new Error('A videó beolvasása megakadt.'))
+      position = video.currentTime
+    }
+  })
+    .then(() => withIndex(new Blob(chunks, { type: recorder.mimeType.split(';')[0] })))
+    .finally(() => over.abort())
+}

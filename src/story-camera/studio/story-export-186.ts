@@ -1,0 +1,139 @@
+/**
+ * Renders an edited story into the file that is published: a picture when nothing in it moves or sounds, else a video
+ * that is recorded while the story plays once.
+ */
+import { createStoryAudioMix, storyStillDuration, type StoryMix } from '../sound/audio-mix.ts'
+import { encodeJpeg } from '../ground/camera-recorder.ts'
+import { makeSurface } from '../ground/drawing-surface.ts'
+import { longerSide, mediaSize } from '../ground/media-size.ts'
+import { aborted, makeStoryRecorder, recordStory } from './record-story.ts'
+import type { StageSource, StoryStage } from '../story-layer.ts'
+
+export interface StoryExport {
+  file: Blob
+  /** The first frame, as JPEG. */
+  poster: Blob
+  name: string
+}
+
+export interface StoryExportJob {
+  media: HTMLImageElement | HTMLVideoElement
+  stage: StoryStage
+  mix: StoryMix
+  signal: AbortSignal
+  /** Whole percents, while a video records. */
+  progress?: (percent: number) => void
+}
+
+const videoLimitPx = 1280
+const pictureLimitPx = 2048
+const framesPerSecond = 25
+const jpegQuality = 0.94
+const firstFrameMs = 18_000
+
+export async function exportStory(job: StoryExportJob): Promise<StoryExport> {
+  const { media, stage, mix, signal } = job
+  const hasSound = Boolean(mix.music || mix.voice)
+  const moves = Boolean(stage.effect?.animated) || stage.layers.some((layer) => layer.animated)
+  const isVideo = media instanceof HTMLVideoElement
+  if (!mediaSize(media).every(Boolean)) throw new Error('Várd meg a média betöltését.')
+  const surface = outputSurface(media, isVideo || hasSound || moves ? videoLimitPx : pictureLimitPx)
+  if (signal.aborted) throw aborted()
+  if (isVideo || hasSound || moves) return exportVideo(job, surface, isVideo || hasSound)
+  const file = await drawPicture(stage, surface, media)
+  return { file, poster: file, name: 'tortenet.jpg' }
+}
+
+/** Video encoders want even sides. */
+function outputSurface(media: StageSource, limit: number): HTMLCanvasElement {
+  const ratio = Math.min(1, limit / longerSide(media))
+  const [width, height] = mediaSize(media).map((side) => Math.max(2, Math.round((side * ratio) / 2) * 2))
+  return makeSurface(width!, height!).canvas
+}
+
+async function drawPicture(stage: StoryStage, surface: HTMLCanvasElement, source: StageSource): Promise<Blob> {
+  stage.draw(surface, 0, source)
+  const picture = await encodeJpeg(surface, jpegQuality)
+  if (!picture?.size) throw new Error('A kép mentése nem sikerült.')
+  return picture
+}
+
+async function exportVideo(job: StoryExportJob, surface: HTMLCanvasElement, hasSound: boolean): Promise<StoryExport> {
+  const { media, stage, mix, signal, progress } = job
+  if (!('MediaRecorder' in window) || !surface.captureStream)
+    throw new Error('Ez a WebView nem tud szerkesztett videót menteni.')
+  const releases: (() => void)[] = []
+  try {
+    const context = hasSound ? new AudioContext() : null
+    if (context) {
+      releases.push(() => void (context.state !== 'closed' && context.close()))
+      await unlessAborted(context.resume(), signal)
+    }
+    let video: HTMLVideoElement | null = null
+    if (media instanceof HTMLVideoElement) {
+      video = document.createElement('video')
+      releases.push(() => unload(video!))
+      Object.assign(video, { playsInline: true, preload: 'auto', src: media.currentSrc || media.src })
+      await mediaReady(video, signal)
+    }
+    const source = video ?? media
+    const poster = await drawPicture(stage, surface, source)
+    const stream = surface.captureStream(framesPerSecond)
+    releases.push(() => stream.getTracks().forEach((track) => track.stop()))
+    const sound = context && (await addSound(context, mix, video, stream))
+    if (sound) releases.push(() => sound.stop())
+    if (signal.aborted) throw aborted()
+    const recorder = makeStoryRecorder(stream)
+    releases.push(() => recorder.state !== 'inactive' && recorder.stop())
+    const file = await recordStory({
+      recorder,
+      video,
+      seconds: video?.duration ?? storyStillDuration(mix),
+      start: () => sound?.start(context!.currentTime),
+      draw: (elapsed) => stage.draw(surface, elapsed, source),
+      signal,
+      progress,
+    })
+    if (!file.size) throw new Error('Üres videó készült.')
+    progress?.(100)
+    return { file, poster, name: file.type === 'video/mp4' ? 'tortenet.mp4' : 'tortenet.webm' }
+  } finally {
+    for (const release of releases.reverse()) release()
+  }
+}
+
+/** The video's own sound goes into the recording only: nobody hears the export. */
+async function addSound(context: AudioContext, mix: StoryMix, video: HTMLVideoElement | null, stream: MediaStream) {
+  const recording = context.createMediaStreamDestination()
+  const original = video && context.createMediaElementSource(video)
+  const sound = await createStoryAudioMix(context, mix, original, recording)
+  for (const track of recording.stream.getAudioTracks()) stream.addTrack(track)
+  return sound
+}
+
+function unload(video: HTMLVideoElement): void {
+  video.pause()
+  video.removeAttribute('src')
+  video.load()
+}
+
+function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    if (signal.aborted) return reject(aborted())
+    signal.addEventListener('abort', () => reject(aborted()), { once: true })
+    work.then(resolve, reject)
+  })
+}
+
+function mediaReady(video: HTMLVideoElement, signal: AbortSignal): Promise<void> {
+  const settled = new AbortController()
+  const frame = new Promise<void>((resolve, reject) => {
+    if (video.readyState >= video.HAVE_CURRENT_DATA) return resolve()
+    const late = setTimeout(() => reject(new Error('A videó előnézete nem töltődött be.')), firstFrameMs)
+    settled.signal.addEventListener('abort', () => clearTimeout(late))
+    const { signal } = settled
+    video.addEventListener('loadeddata', () => resolve(), { signal })
+    video.addEventListener('error', () => reject(new Error('Ez a videó nem olvasható.')), { signal })
+  })
+  return unlessAborted(frame, signal).finally(() => settled.abort())
+}
