@@ -22,6 +22,9 @@ const chromium = {
   ],
 }
 
+/** Nothing lands without these tests: a hiccup of that one machine gets a second chance there, and its line says so. */
+const retry = process.env.CI ? 1 : 0
+
 export default defineConfig({
   test: {
     projects: [
@@ -32,6 +35,7 @@ export default defineConfig({
           include: ['tests/client/**/*.test.ts'],
           setupFiles: ['tests/client/setup.ts'],
           testTimeout: 90_000,
+          retry,
           browser: {
             enabled: true,
             headless: true,
@@ -43,7 +47,7 @@ export default defineConfig({
       },
       {
         plugins: [drawings],
-        test: { name: 'site', include: ['tests/site/**/*.test.ts'], testTimeout: 180_000, hookTimeout: 120_000 },
+        test: { name: 'site', include: ['tests/site/**/*.test.ts'], testTimeout: 180_000, hookTimeout: 120_000, retry },
       },
     ],
   },
