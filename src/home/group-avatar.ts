@@ -1,6 +1,6 @@
 /** A group's avatar: up to six faces that share one circle like the slices of a pie. */
 import { avatarHtml, kvdQxAvatarContentKeyV719 } from '../core/avatars.ts'
-import { chat } from '../core/chat.ts'
+import { chat, conversationById } from '../core/chat.ts'
 import { displayName, initial, prof } from '../core/names.ts'
 import { isOnlineName } from '../core/presence.ts'
 import type { Conversation } from '../core/records.ts'
@@ -54,11 +54,23 @@ function slice(face: string, name: string, { outline, label }: Sector, place: st
   const key = kvdQxAvatarContentKeyV719(name, picture, `group:${place}|${outline}`)
   return html`<span
     class="kvdGroupPieSlice${!picture && ' no-avatar'}"
-    title="${name}${isOnlineName(face) && ' online'}"
+    title="${name}"
     data-kvd-avatar-key="${key}"
     style="${look}"
     >${!picture && html`<span class="kvdGroupPieLabel" style="${label}">${initial(name)}</span>`}</span
   >`
+}
+
+/**
+ * A face tells who is there when the pointer comes to it. So no row is drawn again because somebody comes or goes, which
+ * in a large community happens all the time.
+ */
+export function tellWhoIsThere({ target }: Event): void {
+  const face = (target as Element).closest<HTMLElement>('.kvdGroupPieSlice')
+  const conversation = face && conversationById(Number(face.closest<HTMLElement>('[data-cid]')?.dataset.cid))
+  if (!conversation) return
+  const name = groupMembersForAvatar(conversation)[[...face.parentElement!.children].indexOf(face)]
+  if (name) face.title = (displayName(name) || name) + (isOnlineName(name) ? ' online' : '')
 }
 
 interface Sector {

@@ -39,11 +39,10 @@ function lastMessage(last: Message | null | undefined): string {
 const seen = ({ seen: marks }: Conversation): string =>
   marks?.length ? marks.map((mark) => `${mark.name}:${mark.at}`).join() : ''
 
-/** A private row shows when the other was there; a group's faces tell it in their tooltips. */
+/** A private row shows when the other was there; of a group it shows the faces. */
 function presence(conversation: Conversation): string {
   if (conversation.type !== 'private') {
-    const faces = (conversation.avatar_members ?? conversation.members ?? []).slice(0, 6)
-    return faces.map((face) => `${face}${isOnlineName(face)}`).join()
+    return (conversation.avatar_members ?? conversation.members ?? []).slice(0, 6).join()
   }
   const [other = ''] = convOtherMembers(conversation)
   return `${other}:${isOnlineName(other) ? 'online' : lastAvailableShortLabel(other)}`

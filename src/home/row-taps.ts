@@ -9,6 +9,7 @@ import { page } from '../core/page.ts'
 import { reloadState } from '../core/state-refresh.ts'
 import { api } from '../core/transport.ts'
 import { closeHomeFolder } from './folders.ts'
+import { tellWhoIsThere } from './group-avatar.ts'
 import { kvdQxOpenSelfConversation } from './own-notes.ts'
 
 export function installRowTaps(): void {
@@ -19,6 +20,7 @@ export function installRowTaps(): void {
     if (row?.dataset.member) void restoreMember(row.dataset.member)
     else if (row?.dataset.cid) pressRow(row)
   })
+  page.log.addEventListener('pointerover', tellWhoIsThere, { passive: true })
 }
 
 function pressRow(row: HTMLButtonElement): void {

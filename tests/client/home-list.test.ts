@@ -16,7 +16,7 @@ import {
 } from '../../src/home/list-filters.ts'
 import { renderRooms } from '../../src/home/rooms-bar.ts'
 import { installRowTaps } from '../../src/home/row-taps.ts'
-import { group, message, privateWith, sampleState, site, startPage } from './fixtures.ts'
+import { group, message, now, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 const selectConv = vi.fn<Ask['selectConv']>(async () => {})
@@ -143,6 +143,16 @@ test('presence moves on in the rows and in the strip above them', () => {
   expect(
     touched(() => show({ server: server + 0.4, online: { Réka: server }, last_seen: { Bence: server - 59 } })),
   ).toEqual([])
+})
+
+test('who comes and goes redraws no group: its faces tell it when the pointer is there', () => {
+  const conversations = [group(3, ['Bence', 'Réka', 'Zoé'])]
+  show({ conversations, online: {} })
+  expect(touched(() => show({ conversations, online: { Réka: now() }, server: now() }))).not.toContain('3')
+  const face = row(3).querySelectorAll<HTMLElement>('.kvdGroupPieSlice')[2]!
+  expect(face.title).toBe('Réka')
+  face.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }))
+  expect(face.title).toBe('Réka online')
 })
 
 test('a folder takes the place of the list until its back button is pressed', () => {
