@@ -41,7 +41,7 @@ import { closeMediaGallery } from './message-view/media-gallery.ts'
 import { onOpeningScroll } from './message-view/opening-scroll.ts'
 import { rowActions } from './message-view/row-actions.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './notify/local-traces.ts'
-import { syncStoriesWithView } from './stories/story-lists.ts'
+import { syncStoriesWithView } from './stories/lists/story-lists.ts'
 
 export function connectRooms(): void {
   connect({

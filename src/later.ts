@@ -35,11 +35,11 @@ import { installPushBell } from './notify/push-bell.ts'
 import { installPushMutes } from './notify/push-mutes.ts'
 import { installPushUpkeep } from './notify/push-upkeep.ts'
 import { installReminders } from './notify/reminder-panel.ts'
-import { installStorySettings } from './stories/audience-dialog.ts'
-import { installCoverPreviews } from './stories/cover-previews.ts'
-import { installStoryArchive } from './stories/story-archive.ts'
-import { installStoryCreator } from './stories/story-creator.ts'
-import { installStoryViewer } from './stories/story-viewer.ts'
+import { installStorySettings } from './stories/audience/audience-dialog.ts'
+import { installCoverPreviews } from './stories/rail/cover-previews.ts'
+import { installStoryArchive } from './stories/viewer/story-archive.ts'
+import { installStoryCreator } from './stories/making/story-creator.ts'
+import { installStoryViewer } from './stories/viewer/story-viewer.ts'
 
 offerRooms(() =>
   guardEach(

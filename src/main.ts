@@ -54,8 +54,8 @@ import { startPostTimes } from './message-view/post-times.ts'
 import { installRowGestures } from './message-view/row-gestures.ts'
 import { installLogout } from './notify/logout.ts'
 import { installSosAlarm } from './notify/sos-alarm.ts'
-import { installStoryAvatars } from './stories/story-avatars.ts'
-import { installStories } from './stories/story-lists.ts'
+import { installStoryAvatars } from './stories/rail/story-avatars.ts'
+import { installStories } from './stories/lists/story-lists.ts'
 
 start()
 

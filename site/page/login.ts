@@ -26,7 +26,9 @@ export interface LoginPageOptions {
 export function loginPage(options: LoginPageOptions = {}): string {
   const { name = '', code = '', pauseSeconds = 0, title = 'pelorix.hu', release = '' } = options
   const wrong = Boolean(options.message) && name !== '' && pauseSeconds === 0
-  const message = options.message || (code && 'Jó a kód. Válassz saját jelszót, legközelebb már azzal lépsz be.')
+  const message =
+    options.message ||
+    (code && 'Jó a kód. Válassz saját jelszót (legalább 6 karakter), legközelebb már azzal lépsz be.')
   return html`<!doctype html>
     <html lang="hu">
       <head>

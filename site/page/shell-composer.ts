@@ -47,12 +47,12 @@ const voiceSheet = html`<div id="kvdPelorixVoiceSheet" class="layer" hidden aria
       min="0"
       step="0.01"
       value="0"
-      aria-label="Hol tart"
+      aria-label="Lejátszási pozíció"
     />
     <span id="kvdPelorixVoiceSheetTime">0:00</span>
     <div class="kvdPelorixVoiceSheetActions">
-      <button type="button" id="kvdPelorixVoiceSheetRestartBtn" aria-label="Újra felvétel"></button>
-      <button type="button" id="kvdPelorixVoiceSheetResetBtn" aria-label="Elejére"></button>
+      <button type="button" id="kvdPelorixVoiceSheetRestartBtn" aria-label="Új felvétel"></button>
+      <button type="button" id="kvdPelorixVoiceSheetResetBtn" aria-label="Vissza az elejére"></button>
       <button type="button" id="kvdPelorixVoiceSheetDeleteBtn" aria-label="Elvetés"></button>
       <button type="button" id="kvdPelorixVoiceSheetSendBtn" aria-label="Küldés"></button>
     </div>

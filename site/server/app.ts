@@ -58,7 +58,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     if (failure instanceof Refusal) {
       // Its own codes say more: a player that asks for more than there is learns that it has all.
       const status = problem instanceof Refusal ? 403 : problem.statusCode!
-      return reply.code(status).type('text/plain; charset=utf-8').send('Nem elérhető.')
+      return reply.code(status).type('text/plain; charset=utf-8').send('Ez nem érhető el. Menj vissza a chathez.')
     }
     reportFailure('request', failure)
     return reply.code(500).type('text/plain; charset=utf-8').send('Hiba történt. Próbáld újra egy kicsit később.')
@@ -66,7 +66,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
   app.setNotFoundHandler((request, reply) =>
     asksForAction(request)
       ? sendFailure(reply, 'request', new Refusal('not_found'))
-      : reply.code(404).type('text/plain; charset=utf-8').send('Nincs ilyen oldal.'),
+      : reply.code(404).type('text/plain; charset=utf-8').send('Nincs ilyen oldal. Menj vissza a chathez.'),
   )
 
   const all = [stateSubject(subjects), ...subjects]

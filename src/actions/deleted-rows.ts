@@ -8,8 +8,9 @@ import { emptyLog } from '../conversation/missing-rows.ts'
 import { idsOfRow, kvdQxForgetMessageNodeRoot } from '../conversation/row-release.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxDeleteTombstones, kvdQxRememberDeleteTombstones } from '../core/delete-tombstones.ts'
+import { isQxChatMediaMsg } from '../core/message-kinds.ts'
 import { page } from '../core/page.ts'
-import type { Message } from '../core/records.ts'
+import { isMediaGroup, type Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { kvdQxDateAdjacentMessageV1 } from '../message-view/date-separators.ts'
 import { closeMediaGallery } from '../message-view/media-gallery.ts'
@@ -27,14 +28,19 @@ export function showDeletion(conversation: number, ids: readonly number[], marke
   else kvdQxRemoveDeletedRowsLocal(ids)
 }
 
-/** An album keeps its other pictures. The rows beside what goes stay where the eye has them. */
+/**
+ * An album keeps its other pictures, and pictures that nothing stands between any longer become one. The rows beside what
+ * goes stay where the eye has them.
+ */
 function kvdQxRemoveDeletedRowsLocal(ids: readonly number[]): void {
   rowActions.closeMediaViewer?.()
   closeMediaGallery()
   const rows = messageRows().filter((row) => idsOfRow(row).some((id) => ids.includes(num(id))))
   if (!rows[0]) return
   const place = placeBeside(rows[0])
-  const others = rows.flatMap(({ _mediaItems = [] }) => _mediaItems).filter(({ id }) => !ids.includes(num(id)))
+  const others = [kvdQxDateAdjacentMessageV1(rows[0], -1), ...rows]
+    .flatMap((row) => (row ? picturesOf(row) : []))
+    .filter(({ id }) => !ids.includes(num(id)))
   for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
   draw(others)
   if (!messageRows().length) emptyLog(chat.current)
@@ -47,6 +53,11 @@ function kvdQxRemoveDeletedRowsLocal(ids: readonly number[]): void {
 export function bringBackDeleted(conversation: number, ids: readonly number[], messages: readonly Message[]): void {
   for (const id of ids) kvdQxDeleteTombstones.delete(id)
   if (conversation === chat.current) draw(messages.filter(({ id }) => ids.includes(num(id))))
+}
+
+function picturesOf({ _mediaItems: pictures, __kvdMsg: message }: MessageRow): Message[] {
+  if (pictures) return pictures
+  return message && !isMediaGroup(message) && isQxChatMediaMsg(message) ? [message] : []
 }
 
 function draw(messages: readonly Message[]): void {

@@ -6,10 +6,7 @@
 import { clamp } from '../core/clamp.ts'
 import { $, page } from '../core/page.ts'
 
-const barPx = 52
 const gapPx = 8
-/** From the bar's top to the actions below it. */
-const sheetBelowBarPx = 60
 const sheetAlonePx = 62
 /** Between the bar's top and the finger. */
 const fingerPx = 43
@@ -61,13 +58,15 @@ function besideMessage(pressed: Element, { x, y, byTool }: Press): { x: number; 
   const from = y || innerHeight / 2
   if (!pressed.isConnected) return { x: x || innerWidth / 2, bar: from, sheet: from + sheetAlonePx }
   const { top, bottom, left, width } = pressed.getBoundingClientRect()
-  const above = top - barPx - gapPx
+  // Its height follows the letters.
+  const barAndGap = ($('kvdPelorixMsgReactBar')?.offsetHeight ?? 0) + gapPx
+  const above = top - barAndGap
   const hasRoomAbove = above > 72
-  const hasRoomBelow = bottom + barPx + gapPx < innerHeight - 170
+  const hasRoomBelow = bottom + barAndGap < innerHeight - 170
   // Where there is no room for both under it, they stand around it: the message must stay in sight.
   const isBelow = hasRoomBelow && (byTool || !hasRoomAbove)
   const bar = isBelow ? bottom + gapPx : above
-  return { x: left + width / 2, bar, sheet: isBelow ? bar + sheetBelowBarPx : bottom + gapPx }
+  return { x: left + width / 2, bar, sheet: isBelow ? bar + barAndGap : bottom + gapPx }
 }
 
 /** Over the finger, but within the log and above the actions; the last counts most. */

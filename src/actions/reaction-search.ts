@@ -202,7 +202,7 @@ const furtherWords: Record<string, string> = {
   wine: 'vörösbor pohár',
   cocktail: 'ital nyaralás',
   whisky: 'ital pohár röviditalt',
-  bubble_tea: 'bubble tea tapióka',
+  bubble_tea: 'buborékos tea tapióka',
   chocolate: 'csoki édesség',
   cake_slice: 'süti édesség',
   birthday_cake: 'születésnap gyertya',

@@ -10,7 +10,7 @@ import { markTypingHot } from '../core/poll-permission.ts'
 import { kvdQxBindComposerSendIntentV1, sendIntent } from './composer-guards.ts'
 import { kvdQxScheduleComposerResizeV320, refreshComposer } from './composer-size.ts'
 import { isIos, kvdQxChatSyncDesktopWebComposerClass, kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
-import { saveWaitingDraft, textTypedIn } from './drafts.ts'
+import { followDraft, stopWriting, textTypedIn } from './drafts.ts'
 import { installDesktopKeys } from './desktop-keys.ts'
 import { closeEditModal } from './edit-mode.ts'
 import { ensureComposerOrderV188 } from './foot-order.ts'
@@ -43,8 +43,10 @@ export function installComposer(): void {
   refreshComposer()
   addEventListener('resize', kvdQxChatSyncDesktopWebComposerClass, { passive: true })
   addEventListener('pageshow', ensureComposerOrderV188)
-  addEventListener('pagehide', saveWaitingDraft)
-  document.addEventListener('visibilitychange', () => qxPageVisible() || saveWaitingDraft())
+  addEventListener('pagehide', stopWriting)
+  addEventListener('blur', stopWriting)
+  document.addEventListener('visibilitychange', () => qxPageVisible() || stopWriting())
+  addEventListener('storage', followDraft)
 }
 
 function followBox(box: HTMLElement): void {

@@ -90,7 +90,7 @@ export function kvdQxComposerHardClear(conversationId: number, sentText: string,
   const shown = kvdQxComposerRawText().trim()
   if (!composerInput() || conversationId !== chat.current || (revision ?? now) !== now) return
   if (shown && shown !== sent) return
-  draftWasSent(conversationId)
+  draftWasSent()
   emptyBox()
   // Some keyboards put the text back that they were composing.
   requestAnimationFrame(() => {

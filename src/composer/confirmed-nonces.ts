@@ -1,6 +1,6 @@
 /**
- * Nonces that the server has confirmed. An item that still carries one is never sent again, whichever tab or road
- * learned of the confirmation.
+ * Nonces that the server has confirmed or refused. An item that still carries one is never sent again, whichever tab or
+ * road learned of the answer.
  */
 import { recall, remember } from '../core/device-store.ts'
 import { isRecord, num, parseJson } from '../core/text.ts'
@@ -18,7 +18,7 @@ const seenHere = new Set<string>()
 let readText = ''
 let readMap = new Map<string, number>()
 
-/** Each nonce with the time of its confirmation in ms. */
+/** Each nonce with the time of its confirmation in ms; a refused one has it below zero. */
 function kvdQxOfflineAckLoad(): Map<string, number> {
   const text = recall(KVD_QXCHAT_OFFLINE_ACK_KEY)
   if (text === readText) return readMap
@@ -35,6 +35,15 @@ export function isConfirmed(nonce: string): boolean {
   return at > 0 && Date.now() - at <= longestAgeMs
 }
 
+export const isRefused = (nonce: string): boolean => (kvdQxOfflineAckLoad().get(nonce) ?? 0) < 0
+
+/** False when another tab has learned of it first, and has told the member. */
+export function rememberRefused(nonce: string): boolean {
+  if (isRefused(nonce)) return false
+  keep(new Map(kvdQxOfflineAckLoad()).set(nonce, -Date.now()))
+  return true
+}
+
 /** For a message that nothing waits for: this page will know. */
 export function noteConfirmed(nonce: string): void {
   seenHere.add(nonce)
@@ -48,7 +57,12 @@ export function rememberConfirmed(nonces: readonly string[]): void {
     seenHere.add(nonce)
     map.set(nonce, now)
   }
-  const young = [...map].filter(([nonce, at]) => isClientNonce(nonce) && now - at <= longestAgeMs)
-  const newest = young.sort(([, one], [, other]) => other - one).slice(0, mostKept)
+  keep(map)
+}
+
+function keep(map: ReadonlyMap<string, number>): void {
+  const now = Date.now()
+  const young = [...map].filter(([nonce, at]) => isClientNonce(nonce) && now - Math.abs(at) <= longestAgeMs)
+  const newest = young.sort(([, one], [, other]) => Math.abs(other) - Math.abs(one)).slice(0, mostKept)
   remember(KVD_QXCHAT_OFFLINE_ACK_KEY, JSON.stringify(Object.fromEntries(newest)))
 }

@@ -1,8 +1,10 @@
 /**
  * Unsent text, kept on the device for each conversation. The box is shared by all of them and keeps its text when
  * another one opens, so the text belongs to the conversation where it was last typed, and only that one's draft is
- * written. What a draft holds beyond the box (another text was in it, or the draft was too long) is kept behind the
- * box's text, and left when that is sent or emptied.
+ * written.
+ *
+ * A draft may hold more than the box: another text was in it, the draft was too long, or another tab writes there, too.
+ * So a box changes only its own part of the draft, and a text that is sent takes only itself away.
  */
 import { chat, me } from '../core/chat.ts'
 import { kvdQxIsMobileSendLike } from '../core/device-platform.ts'
@@ -19,10 +21,10 @@ const longestWaitMs = 1000
 
 /** The conversation that the box's text belongs to, 0 for none. */
 let owner = 0
-/** What its draft holds beyond the box. */
-let rest = ''
-/** Its draft as this page found or left it. */
-let known = ''
+/** The box's part of its draft, as it was shown or saved last. */
+let part = ''
+/** The member writes here; else the box only shows what is saved. */
+let isWriting = false
 /** The box's text while a sent message is edited in its place; null while the box has it. */
 let aside: string | null = null
 
@@ -39,13 +41,12 @@ function storedDraft(conversationId: number): string {
   return writer && !same(writer, me()) ? '' : recall(qxDraftKey(conversationId))
 }
 
-function storeDraft(conversationId: number, text: string): void {
-  if (!text) {
-    forget(qxDraftKey(conversationId))
-    return forget(writerKey(conversationId))
-  }
-  remember(qxDraftKey(conversationId), text)
-  remember(writerKey(conversationId), me())
+/** False when the device refuses. */
+function storeDraft(conversationId: number, text: string): boolean {
+  if (text) return remember(qxDraftKey(conversationId), text) && remember(writerKey(conversationId), me())
+  forget(qxDraftKey(conversationId))
+  forget(writerKey(conversationId))
+  return true
 }
 
 /** What the member has written, wherever it is. */
@@ -70,10 +71,21 @@ export function takeTextBack(): void {
 
 const joined = (first: string, second: string): string => (first && second ? `${first}\n${second}` : first || second)
 
+/** Where a text stands in a draft, with whole lines; -1 for nowhere. */
+const placeOf = (draft: string, text: string): number => (text ? `\n${draft}\n`.indexOf(`\n${text}\n`) : -1)
+
+/** The draft with another text in the place of one; before it when that one is not there. */
+function exchange(draft: string, old: string, text: string): string {
+  const at = placeOf(draft, old)
+  if (at < 0) return joined(text, draft)
+  return joined(joined(draft.slice(0, Math.max(0, at - 1)), text), draft.slice(at + old.length + 1))
+}
+
 /** After every edit: the text now belongs to this conversation, and is saved a little later. */
 export function textTypedIn(conversationId: number): void {
   if (!conversationId || aside !== null) return
   claim(conversationId)
+  isWriting = true
   waitingSince ||= Date.now()
   clearTimeout(timer)
   const delay = kvdQxIsMobileSendLike() ? delayMs.phone : delayMs.desktop
@@ -83,21 +95,27 @@ export function textTypedIn(conversationId: number): void {
 function claim(conversationId: number): void {
   if (owner === conversationId) return
   owner = conversationId
-  rest = known = storedDraft(conversationId)
+  part = ''
 }
 
 function saveDraft(): void {
-  clearTimeout(timer)
-  timer = waitingSince = 0
   const box = composerInput()
   // A locked box is empty because it is locked.
-  if (owner && box && !box.readOnly) leaveDraft(joined(written(), rest))
+  if (box && !box.readOnly) replacePart(written())
+  else stopWaiting()
 }
 
-/** Words that another tab or another member has put there go only when there are others in their place. */
-function leaveDraft(text: string): void {
-  if (text || (known && storedDraft(owner) === known)) storeDraft(owner, text)
-  known = text
+function stopWaiting(): void {
+  clearTimeout(timer)
+  timer = waitingSince = 0
+}
+
+function replacePart(text: string): void {
+  stopWaiting()
+  if (!owner) return
+  const draft = storedDraft(owner)
+  const changed = exchange(draft, part, text)
+  if (changed === draft || storeDraft(owner, changed)) part = text
 }
 
 /** Saves at once: the conversation is left, or a lock is about to empty the box. */
@@ -105,9 +123,14 @@ export function qxSaveDraftFor(conversationId: number): void {
   if (conversationId && conversationId === owner) saveDraft()
 }
 
-/** For the end of the page, which phones don't announce. */
-export function saveWaitingDraft(): void {
+function saveWaitingDraft(): void {
   if (timer) saveDraft()
+}
+
+/** The member turns to something else, or the page ends, which phones don't announce. */
+export function stopWriting(): void {
+  saveWaitingDraft()
+  isWriting = false
 }
 
 /** Puts the draft into an empty box: the conversation has opened, or its lock has gone. */
@@ -115,14 +138,26 @@ export function qxRestoreDraftFor(conversationId: number): void {
   saveWaitingDraft()
   const box = composerInput()
   if (!conversationId || !box || box.readOnly || written()) return
-  const draft = storedDraft(conversationId)
-  const shown = fitting(draft)
   owner = conversationId
-  known = draft
-  rest = draft.slice(shown.length).replace(/^\n/, '')
-  if (!shown) return
-  write(shown)
+  showDraft()
+}
+
+function showDraft(): void {
+  const draft = storedDraft(owner)
+  part = fitting(draft)
+  isWriting = false
+  const parted = joined(part, draft.slice(part.length).replace(/^\n/, ''))
+  if (parted !== draft) storeDraft(owner, parted)
+  if (written() === part) return
+  write(part)
   refreshComposer()
+}
+
+/** Another tab has sent the text that this box shows, too, or written on in it. Where the member writes, it stays. */
+export function followDraft({ key }: StorageEvent): void {
+  const isCopy = !isWriting && part && written() === part
+  if (!isCopy || key !== qxDraftKey(owner) || composerInput()?.readOnly) return
+  if (placeOf(storedDraft(owner), part) < 0) showDraft()
 }
 
 /** The part of a draft that the box can hold, whole lines where possible. */
@@ -134,24 +169,13 @@ function fitting(draft: string): string {
   return lastLine > 0 ? start.slice(0, lastLine) : start
 }
 
-/** The box's text is on its way: its draft goes, what the box did not show stays. */
-export function draftWasSent(conversationId: number): void {
-  if (conversationId !== owner) {
-    // The text was typed elsewhere; this conversation's own draft was never in the box.
-    owner = 0
-    return
-  }
-  clearTimeout(timer)
-  timer = waitingSince = 0
-  leaveDraft(rest)
-}
+/** The box's text is on its way, wherever it was typed: its draft goes, what the box did not show stays. */
+export const draftWasSent = (): void => replacePart('')
 
 /** The server has a text that may still lie here as a draft; anything else that lies here is newer. */
 export function qxClearDraftFor(conversationId: number, sentText: string): void {
   if (!sentText || storedDraft(conversationId).trim() !== sentText.trim()) return
-  if (owner === conversationId && written()) return
-  storeDraft(conversationId, '')
-  if (owner === conversationId) rest = ''
+  if (owner !== conversationId || !written()) storeDraft(conversationId, '')
 }
 
 /**
@@ -161,21 +185,13 @@ export function qxClearDraftFor(conversationId: number, sentText: string): void 
 export function giveTextBack(conversationId: number, text: string): void {
   saveWaitingDraft()
   const box = composerInput()
-  if (conversationId !== chat.current || !box || box.readOnly) return addToDraft(conversationId, text)
-  claim(conversationId)
   const together = joined(text, written())
-  if (together.length <= composerMaxLength()) write(together)
-  else rest = joined(text, rest)
+  if (conversationId !== chat.current || !box || box.readOnly || together.length > composerMaxLength()) {
+    storeDraft(conversationId, joined(text, storedDraft(conversationId)))
+    return
+  }
+  claim(conversationId)
+  write(together)
   saveDraft()
   refreshComposer()
-}
-
-function addToDraft(conversationId: number, text: string): void {
-  if (owner === conversationId && written()) {
-    rest = joined(text, rest)
-    return saveDraft()
-  }
-  storeDraft(conversationId, joined(text, storedDraft(conversationId)))
-  // What the box knew of this draft is out of date.
-  if (owner === conversationId) owner = 0
 }

@@ -3,13 +3,14 @@
  * knows the queue; a record is a file, its key and when it was stored.
  */
 import { guardAsync } from '../core/guard.ts'
+import { fileOf, storeFile, type StoredContent } from '../core/stored-file.ts'
 
 export const KVD_QXCHAT_OFFLINE_MEDIA_DB = 'kvd_qxchat_offline_media_v315'
 const KVD_QXCHAT_OFFLINE_MEDIA_STORE = 'files'
 
 export interface StoredFile {
   key: string
-  file: File
+  file: StoredContent
   /** In ms. */
   at: number
 }
@@ -92,34 +93,47 @@ async function inTransaction<T>(
   })
 }
 
-/** Fails when the file could not be stored. */
-export async function kvdQxOfflineMediaPut(key: string, file: File): Promise<void> {
-  await inTransaction('put', writeMs, (files) => void files.put({ key, file, at: Date.now() } satisfies StoredFile))
+/** Files that the device has not stored, or not yet, by key: they wait in this page and end with it. */
+const onlyHere = new Map<string, File>()
+
+export const isOnlyHere = (key = ''): boolean => onlyHere.has(key)
+export const holdsFiles = (): boolean => onlyHere.size > 0
+export const holdHere = (key: string, file: File): void => void onlyHere.set(key, file)
+
+/** Until the device has stored the file, the page holds it. Answers whether it has. */
+export async function kvdQxOfflineMediaPut(key: string, file: File): Promise<boolean> {
+  holdHere(key, file)
+  const put = (content: StoredContent) =>
+    inTransaction('put', writeMs, (files) => {
+      files.put({ key, file: content, at: Date.now() } satisfies StoredFile)
+    })
+  const isStored = await guardAsync(() => storeFile(file, put).then(() => true), false)
+  if (isStored) onlyHere.delete(key)
+  return isStored
 }
 
 /** The stored file, undefined when there is none; fails when the database does. */
 export async function kvdQxOfflineMediaGet(key: string): Promise<File | undefined> {
+  const held = onlyHere.get(key)
+  if (held) return held
   const record = await inTransaction('get', readMs, (files) => files.get(key) as IDBRequest<StoredFile | undefined>)
-  return record?.file
+  return record && fileOf(record.file)
 }
 
 export async function kvdQxOfflineMediaDelete(key: string | undefined): Promise<void> {
-  if (key) await guardAsync(() => inTransaction('delete', writeMs, (files) => void files.delete(key)))
+  if (!key) return
+  onlyHere.delete(key)
+  await guardAsync(() => inTransaction('delete', writeMs, (files) => void files.delete(key)))
 }
 
-/** Deletes what `unwanted` picks; answers the keys that stay. */
-export async function deleteMediaFiles(unwanted: (record: StoredFile) => boolean): Promise<Set<string>> {
-  const kept = new Set<string>()
+export async function deleteMediaFiles(unwanted: (record: StoredFile) => boolean): Promise<void> {
   await inTransaction('walk', writeMs, (files) => {
     const walk = files.openCursor()
     walk.onsuccess = () => {
       const cursor = walk.result
       if (!cursor) return
-      const record = cursor.value as StoredFile
-      if (unwanted(record)) cursor.delete()
-      else kept.add(record.key)
+      if (unwanted(cursor.value as StoredFile)) cursor.delete()
       cursor.continue()
     }
   })
-  return kept
 }

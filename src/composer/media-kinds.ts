@@ -75,11 +75,10 @@ export function kvdPhotoIsImage(file: File): boolean {
   return /^image\//i.test(file.type) || (isNameless && pictureEndings.includes(kvdQxUploadExt(file.name)))
 }
 
-/** What a row says while its file goes up: pictures and voices show themselves where they can. */
-export function uploadWords(file: VoiceFile, hasPreview: boolean): string {
-  if (hasPreview || isSound(file)) return ''
-  if (/^video\//i.test(file.type)) return 'Videó feltöltése...'
-  return /^image\//i.test(file.type) ? 'Kép küldése…' : 'Fájl feltöltése...'
+/** What a row says while a file of this type goes up that can't be shown yet. */
+export function uploadWords(type = ''): string {
+  if (/^video\//i.test(type)) return 'Videó feltöltése...'
+  return /^image\//i.test(type) ? 'Kép küldése…' : 'Fájl feltöltése...'
 }
 
 const mostPreviewBytes = 1024 * 1024

@@ -1,20 +1,27 @@
 /** Everything by which files get into the chat. */
 import { guardEach } from '../core/guard.ts'
 import { installKeyboardMedia } from './keyboard-media.ts'
+import { holdsFiles } from './media-files.ts'
 import { installMediaPaste } from './media-paste.ts'
 import { installMediaPickers } from './media-pickers.ts'
-import { installMediaSending } from './media-send.ts'
 import { installPhotoOutbox } from './photo-outbox.ts'
 import { installVoiceButton } from './voice-button.ts'
 import { installVoicePreview } from './voice-preview.ts'
+import { kvdQxVoiceRecorderState as recorder } from './voice-recorder.ts'
 
-export const installMedia = (): void =>
+export function installMedia(): void {
   guardEach(
     installPhotoOutbox,
-    installMediaSending,
     installMediaPickers,
     installMediaPaste,
     installKeyboardMedia,
     installVoicePreview,
     installVoiceButton,
   )
+  addEventListener('beforeunload', askBeforeLoss)
+}
+
+/** What only this page has would go with it: the browser asks the member first. */
+function askBeforeLoss(leaving: Event): void {
+  if (holdsFiles() || recorder.file || recorder.mediaRecorder) leaving.preventDefault()
+}

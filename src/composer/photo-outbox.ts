@@ -27,7 +27,7 @@ import { takeOverSend } from './confirmed-sends.ts'
 import { imageRuntime, type PhotoOutbox, type PhotoOutboxHooks, type PhotoOutboxJob } from './image-runtime.ts'
 import { kvdPhotoIsImage, kvdQxUploadExt } from './media-kinds.ts'
 import { pickedMedia } from './picked-media.ts'
-import { paintWithQueue } from './queued-rows.ts'
+import { noteUnder, paintWithQueue } from './queued-rows.ts'
 import { clearReply } from './reply-bar.ts'
 import { updateMobileSendIcon } from './send-button.ts'
 import { verdictOf } from './send-request.ts'
@@ -95,7 +95,6 @@ export function kvdPhotoQueuePicked(files: readonly File[], conversation: number
   else if (isOpen) {
     clearReply()
     kvdQxClearManualBottomHold()
-    forceLogBottom(false, true)
   }
   return true
 }
@@ -137,8 +136,11 @@ const reasons = new Map([
   ['photo_account_changed', 'megváltozott a bejelentkezés'],
 ])
 
+const justPickedMs = 3000
+
 function paintPhoto(job: PhotoOutboxJob): void {
   if (!hooks.owns(job) || job.cid !== chat.current || !isChatView()) return
+  if (Date.now() - job.at < justPickedMs) forceLogBottom(false, true)
   const message = photoMessage(job)
   if (!job.error && !job.storageUnavailable) return showWaitingPicture(message)
   // Alone, with the reason under it.
@@ -176,15 +178,13 @@ function pictureType({ type, name }: File): string {
 function tellProblem(row: MessageRow, job: PhotoOutboxJob): void {
   const lost = job.storageUnavailable ? ' Bezáráskor elveszik.' : ''
   const text = job.error ? `Nem ment el: ${job.error}${lost}` : 'A kép csak ebben a megnyitott chatben vár küldésre.'
-  const line = build(html`<div class="kvdPhotoSendError"><span role="status">${text}</span></div>`)
-  if (job.error) {
-    line.append(
-      choice('Újrapróbálás', () => kvdPhotoOutbox?.retry(job.id)),
-      choice('Eltávolítás', () => kvdPhotoOutbox?.dismiss(job.id)),
-    )
-  }
-  const body = row.querySelector('.kvdPelorixMsgBody') ?? row
-  body.append(line)
+  if (!job.error) return noteUnder(row, text)
+  noteUnder(
+    row,
+    text,
+    choice('Újrapróbálás', () => kvdPhotoOutbox?.retry(job.id)),
+    choice('Eltávolítás', () => kvdPhotoOutbox?.dismiss(job.id)),
+  )
 }
 
 function choice(label: string, step: () => void): HTMLElement {

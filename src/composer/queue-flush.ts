@@ -2,11 +2,13 @@
  * Sends what the queue holds: one message at a time, in the order of writing. The answer decides whether an item is
  * done, refused, or waits for another attempt; the server stores a message once however often it arrives.
  */
+import { wait } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../core/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../core/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { takeOverSend } from './confirmed-sends.ts'
+import { rememberRefused } from './confirmed-nonces.ts'
 import { qxClearDraftFor } from './drafts.ts'
 import { kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
 import {
@@ -25,6 +27,9 @@ import { sendFileItem, sendTextItem, serverTroubles, verdictOf, type SendAnswer 
 const offlineWaitMs = 5000
 const uncertainWaitMs = 2800
 const longestWaitMs = 60_000
+
+/** A file that takes longer goes on beside what was written after it. */
+const longestHoldUpMs = 8000
 
 let timer = 0
 let dueAt = 0
@@ -80,29 +85,57 @@ async function sendNext(tried: Set<string>): Promise<boolean> {
   const item = nextDue(ownQueue(), tried)
   if (!item) return false
   tried.add(nonceOf(item))
-  if (item.kind === 'media') return aloneAmongTabs(() => sendItem(item, sendFileItem))
+  if (item.kind === 'media') {
+    const isSent = aloneAmongTabs(() => sendItem(item, sendFileItem))
+    return Promise.race([isSent, wait(longestHoldUpMs).then(() => true)])
+  }
   return sendItem(item, sendTextItem)
+}
+
+/** Sends queued files beside the texts, in their order. What the network doesn't take is left to the next passes. */
+export async function sendFilesNow(nonces: readonly string[]): Promise<void> {
+  await aloneAmongTabs(async () => {
+    for (const nonce of nonces) {
+      const item = ownQueue().find((queued) => nonceOf(queued) === nonce)
+      const answer = item && (await answerTo(item, sendFileItem))
+      if (answer) guard(() => settle(item, answer))
+      if (answer && verdictOf(answer) === 'offline') break
+    }
+    return true
+  })
+  if (ownQueue().length) kvdQxScheduleOfflineFlush(700)
 }
 
 async function sendItem(
   item: OfflineQueueItem,
   request: (item: OfflineQueueItem) => Promise<SendAnswer>,
 ): Promise<boolean> {
-  const unread: SendAnswer = { ok: false, err: 'file_unread', retry: 1 }
-  const answer = await guardAsync(() => request(item), unread)
+  const answer = await answerTo(item, request)
   return guard(() => settle(item, answer), false)
 }
 
+const unread: SendAnswer = { ok: false, err: 'file_unread', retry: 1 }
+
+const answerTo = (
+  item: OfflineQueueItem,
+  request: (item: OfflineQueueItem) => Promise<SendAnswer>,
+): Promise<SendAnswer> => guardAsync(() => request(item), unread)
+
 const lockName = 'kvd-chat-send-queue'
+let sendsFiles = false
 
 /**
  * Two tabs may send the same text: the server knows it again. A file takes too long for that: while one tab sends files,
- * the others pass theirs over.
+ * the others pass theirs over, and so does this one's next pass.
  */
 async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
-  if (!navigator.locks) return step()
+  if (sendsFiles) return true
+  sendsFiles = true
   // A browser that stores nothing has no right to locks. The step itself never fails.
-  return navigator.locks.request(lockName, { ifAvailable: true }, (lock) => !lock || step()).catch(step)
+  const passed = navigator.locks
+    ? navigator.locks.request(lockName, { ifAvailable: true }, (lock) => !lock || step()).catch(step)
+    : step()
+  return passed.finally(() => (sendsFiles = false))
 }
 
 /** How often an item has failed for another reason than the network; after a few times it holds back no others. */
@@ -143,6 +176,7 @@ function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
     return times > troublesThatHoldBack
   }
   troubles.delete(nonce)
+  const isNews = verdict === 'sent' || rememberRefused(nonce)
   kvdQxOfflineRemoveByNonce(nonce, verdict === 'sent')
   if (verdict === 'sent') {
     takeOverSend(answer, item.conversation_id, nonce)
@@ -150,7 +184,7 @@ function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
     kvdQxHomeStateChangedV770(80)
   } else {
     kvdQxOfflineRemoveRenderedRowV772(nonce)
-    tellOfRefusal(answer, item)
+    if (isNews) tellOfRefusal(answer, item)
   }
   return true
 }

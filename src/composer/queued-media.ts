@@ -1,17 +1,23 @@
-/** Files in the send queue: how one gets there, and the clean-up of those that no item needs any more. */
-import { whenIdle } from '../core/clock.ts'
+/**
+ * Files in the send queue: how one gets there, and the clean-up of those that no item needs any more. An item whose file
+ * is gone stays: the member learns of it when its turn comes.
+ */
+import { wait, whenIdle } from '../core/clock.ts'
 import { forget, recall } from '../core/device-store.ts'
 import { guardAsync } from '../core/guard.ts'
 import { isRecord, parseJson } from '../core/text.ts'
 import { kvdQxOfflineMakeTempId } from './client-nonce.ts'
 import {
   deleteMediaFiles,
+  holdHere,
+  isOnlyHere,
   KVD_QXCHAT_OFFLINE_MEDIA_DB,
   kvdQxOfflineMediaDelete,
   kvdQxOfflineMediaPut,
   mediaDbIsOpen,
 } from './media-files.ts'
-import { kvdQxOfflineQueueAdd } from './queued-rows.ts'
+import { canPreview } from './media-kinds.ts'
+import { kvdQxOfflineQueueAdd, repaintQueued } from './queued-rows.ts'
 import { kvdQxOfflineQueueLoad, kvdQxOfflineQueueSave, type OfflineQueueItem } from './send-queue.ts'
 import type { VoiceFile } from './send-request.ts'
 
@@ -20,21 +26,24 @@ const cleanUpEveryMs = 60_000
 const spareYoungerThanMs = 60_000
 const earlierQueues = ['kvd_qxchat_offline_queue_v308']
 
-/** Stores a file and its item; fails with the reason when the device refuses either. */
+/** A device that takes longer than this gets no more patience: the member sees the file before it is stored. */
+const storeMs = 1000
+
+/** Queues a file. What the device doesn't take waits in this page, and its row says so. */
 export async function kvdQxOfflineQueueMediaFile(
-  file: VoiceFile | null | undefined,
+  file: VoiceFile,
   conversationId: number,
   replyTo: number,
   body: string,
   wantedNonce: string,
 ): Promise<OfflineQueueItem | undefined> {
-  if (!file || !conversationId) return undefined
   const nonce = wantedNonce.replace(/[^A-Za-z0-9_.:-]/g, '').slice(0, 80) || kvdQxOfflineMakeTempId()
   const fileKey = `media_${nonce}`
-  await kvdQxOfflineMediaPut(fileKey, file)
+  const storing = kvdQxOfflineMediaPut(fileKey, file)
+  await Promise.race([storing, wait(storeMs)])
   askForLastingStorage()
-  const preview = URL.createObjectURL(file)
-  const item = kvdQxOfflineQueueAdd({
+  const isLate = isOnlyHere(fileKey)
+  const fields: Partial<OfflineQueueItem> = {
     kind: 'media',
     conversation_id: conversationId,
     body,
@@ -45,12 +54,19 @@ export async function kvdQxOfflineQueueMediaFile(
     file_mime: file.type,
     file_size: file.size,
     audio_duration: file._kvdVoiceDuration,
-    local_url: preview,
-  })
+    local_url: canPreview(file) ? URL.createObjectURL(file) : '',
+  }
+  const item = kvdQxOfflineQueueAdd(fields)
+  if (item && isLate) void storing.then((isStored) => isStored && moveToDevice(item))
   if (item) return item
-  URL.revokeObjectURL(preview)
-  await kvdQxOfflineMediaDelete(fileKey)
-  throw new Error('offline_queue_metadata_failed')
+  // There is no room for its record.
+  holdHere(fileKey, file)
+  return kvdQxOfflineQueueAdd(fields)
+}
+
+function moveToDevice({ conversation_id: conversation, client_nonce: nonce }: OfflineQueueItem): void {
+  kvdQxOfflineQueueSave(kvdQxOfflineQueueLoad())
+  repaintQueued(conversation, [nonce])
 }
 
 let asked = false
@@ -87,18 +103,9 @@ async function cleanUp(forced: boolean): Promise<void> {
 
 const neededFiles = (): Set<string> => new Set(kvdQxOfflineQueueLoad().flatMap((item) => item.file_key || []))
 
-/** What is stored or queued while this runs stays: files by their age, items because the queue is read anew. */
 async function dropUnneeded(startedAt: number): Promise<void> {
-  const before = neededFiles()
-  if (!(await databaseExists(before.size > 0))) return
-  const kept = await deleteMediaFiles(
-    (record) => record.at < startedAt - spareYoungerThanMs && !neededFiles().has(record.key),
-  )
-  const lost = [...before].filter((key) => !kept.has(key))
-  if (!lost.length) return
-  const queue = kvdQxOfflineQueueLoad()
-  const complete = queue.filter((item) => !item.file_key || !lost.includes(item.file_key))
-  if (complete.length < queue.length) kvdQxOfflineQueueSave(complete)
+  if (!(await databaseExists(neededFiles().size > 0))) return
+  await deleteMediaFiles((record) => record.at < startedAt - spareYoungerThanMs && !neededFiles().has(record.key))
 }
 
 /** Opening a database creates it, and most members never queue a file. */

@@ -3,20 +3,13 @@
  * message, and which items a message from the server confirms.
  */
 import { chat, me } from '../core/chat.ts'
-import { recall } from '../core/device-store.ts'
 import { kvdQxFinitePositiveNumber, kvdQxPublicImageName } from '../core/message-kinds.ts'
 import { same } from '../core/names.ts'
 import { isMediaGroup, type DisplayItem, type Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { isClientNonce } from './client-nonce.ts'
 import { isConfirmed, noteConfirmed } from './confirmed-nonces.ts'
-import {
-  confirmItems,
-  KVD_QXCHAT_OFFLINE_QUEUE_KEY,
-  kvdQxOfflineQueueLoad,
-  nonceOf,
-  type OfflineQueueItem,
-} from './send-queue.ts'
+import { confirmItems, kvdQxOfflineQueueLoad, nonceOf, queueMark, type OfflineQueueItem } from './send-queue.ts'
 
 /** How far the clocks of device and server may lie apart for the same picture. */
 const samePictureSeconds = 600
@@ -67,15 +60,14 @@ export function kvdQxOfflineMsgFromQueue(item: OfflineQueueItem): Message {
   }
 }
 
-let indexedText = ''
+let indexed = ''
 let index = new Map<string, OfflineQueueItem>()
 
 /** The queued item of a nonce; asked for with every row that is drawn. */
 export function kvdQxOfflineQueueItemByNonceV687(nonce: unknown, conversationId = 0): OfflineQueueItem | undefined {
-  const text = recall(KVD_QXCHAT_OFFLINE_QUEUE_KEY)
-  if (text !== indexedText) {
+  if (queueMark() !== indexed) {
     index = new Map(kvdQxOfflineQueueLoad().map((item) => [nonceOf(item), item]))
-    indexedText = recall(KVD_QXCHAT_OFFLINE_QUEUE_KEY)
+    indexed = queueMark()
   }
   const item = isClientNonce(nonce) && !isConfirmed(nonce) ? index.get(nonce) : undefined
   return !conversationId || item?.conversation_id === conversationId ? item : undefined
@@ -89,7 +81,10 @@ export function kvdQxOfflineReconcileConfirmedMessages(messages: readonly Displa
   const nonces = new Set<string>()
   for (const { client_nonce: nonce } of confirmed) if (isClientNonce(nonce) && !isConfirmed(nonce)) nonces.add(nonce)
   const queue = kvdQxOfflineQueueLoad()
-  const done = queue.filter((item) => nonces.has(nonceOf(item)) || confirmed.some((message) => isFileOf(item, message)))
+  const queued = new Set(queue.map(nonceOf))
+  // The same file sent twice is two messages.
+  const others = confirmed.filter(({ client_nonce: nonce = '' }) => !queued.has(nonce) && !isConfirmed(nonce))
+  const done = queue.filter((item) => nonces.has(nonceOf(item)) || others.some((message) => isFileOf(item, message)))
   if (done.length) confirmItems(done.map(nonceOf))
   for (const nonce of nonces) noteConfirmed(nonce)
   return new Set([...nonces, ...done.map(nonceOf)]).size

@@ -7,11 +7,13 @@ import { followers } from '../core/followers.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
+import { build, html } from '../core/text.ts'
 import { forceLogBottom, kvdQxClearManualBottomHold } from '../message-view/log-scroll.ts'
 import { addMessages } from '../message-view/message-row.ts'
 import { findRow, messageRows, type MessageRow } from '../message-view/row-lookup.ts'
 import { isConfirmed } from './confirmed-nonces.ts'
-import { kvdQxOfflineMediaGet } from './media-files.ts'
+import { isOnlyHere, kvdQxOfflineMediaGet } from './media-files.ts'
+import { uploadWords } from './media-kinds.ts'
 import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
 import { nonceOf, ownQueue, storeQueueItem, type OfflineQueueItem } from './send-queue.ts'
 
@@ -31,16 +33,40 @@ export function kvdQxOfflinePaintBubble(item: OfflineQueueItem): MessageRow | nu
   return row ?? null
 }
 
+/** Nonces of files that go up as soon as they are queued. What shows no picture of itself says so. */
+export const goingUp = new Set<string>()
+
 /** Draws items of the open conversation, or draws them anew. */
 function paint(items: readonly OfflineQueueItem[]): MessageRow[] {
   const previews = items.map(previewOf)
-  const messages = items.map((item, at) => kvdQxOfflineMsgFromQueue({ ...item, local_url: previews[at] }))
+  const messages = items.map((item, at) => {
+    const body = !previews[at] && goingUp.has(nonceOf(item)) ? uploadWords(item.file_mime) : item.body
+    return kvdQxOfflineMsgFromQueue({ ...item, body, local_url: previews[at] })
+  })
   const rows = guard(() => addMessages(messages), [])
   for (const [at, row] of rows.entries()) {
+    const item = items[at]!
     if (previews[at]) row.dataset.blobUrl = previews[at]
-    else if (items[at]!.kind === 'media') void showStoredFile(items[at]!)
+    else if (item.kind === 'media' && !goingUp.has(nonceOf(item))) void showStoredFile(item)
+    noteUnder(row, isOnlyHere(item.file_key) ? 'A fájl csak ebben a megnyitott chatben vár küldésre.' : '')
   }
   return rows
+}
+
+/** Says under a waiting message what is the matter, or takes that away. */
+export function noteUnder(row: MessageRow, text: string, ...buttons: HTMLElement[]): void {
+  row.querySelector('.kvdPhotoSendError')?.remove()
+  if (!text) return
+  const note = build(html`<div class="kvdPhotoSendError"><span role="status">${text}</span></div>`)
+  note.append(...buttons)
+  const body = row.querySelector('.kvdPelorixMsgBody') ?? row
+  body.append(note)
+}
+
+/** Draws items anew as they are now. */
+export function repaintQueued(conversationId: number, nonces: readonly string[]): void {
+  if (conversationId !== chat.current || !page.log) return
+  paint(ownQueue().filter((item) => item.conversation_id === conversationId && nonces.includes(nonceOf(item))))
 }
 
 /** The address under which the file can be seen already. */

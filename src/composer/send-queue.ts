@@ -13,8 +13,8 @@ import { kvdQxFinitePositiveNumber } from '../core/message-kinds.ts'
 import { kvdQxMessageSourceDevice } from '../core/source-device.ts'
 import { isRecord, num, parseJson, trimmed } from '../core/text.ts'
 import { isClientNonce, kvdQxOfflineMakeTempId } from './client-nonce.ts'
-import { isConfirmed, rememberConfirmed } from './confirmed-nonces.ts'
-import { kvdQxOfflineMediaDelete } from './media-files.ts'
+import { isConfirmed, isRefused, rememberConfirmed } from './confirmed-nonces.ts'
+import { isOnlyHere, kvdQxOfflineMediaDelete } from './media-files.ts'
 
 export interface OfflineQueueItem {
   kind: 'text' | 'media'
@@ -53,14 +53,20 @@ export const nonceOf = (item: Partial<OfflineQueueItem>): string => item.client_
 
 const isMedia = (item: Partial<OfflineQueueItem>): boolean => item.kind === 'media'
 
+/** Items whose file only this page holds: the next one could not send them. */
+let pageItems: OfflineQueueItem[] = []
+
 /** The queue without what can no longer be sent; what is dropped leaves the store, too. */
 export function kvdQxOfflineQueueLoad(): OfflineQueueItem[] {
   const stored = parseJson(recall(KVD_QXCHAT_OFFLINE_QUEUE_KEY) || '[]')
-  if (!Array.isArray(stored) || !stored.length) return []
-  const kept = stored.filter(isSendable)
-  if (kept.length < stored.length) kvdQxOfflineQueueSave(kept)
+  const all = [...(Array.isArray(stored) ? stored : []), ...pageItems]
+  if (!all.length) return all
+  const kept = all.filter(isSendable)
+  if (kept.length < all.length) kvdQxOfflineQueueSave(kept)
   return kept
 }
+
+const isOver = (nonce: string): boolean => isConfirmed(nonce) || isRefused(nonce)
 
 function isSendable(item: unknown): item is OfflineQueueItem {
   if (!isRecord(item)) return false
@@ -68,7 +74,7 @@ function isSendable(item: unknown): item is OfflineQueueItem {
   if (!(num(queued.conversation_id) > 0) || !isClientNonce(nonceOf(queued))) return false
   // A time still to come means that the device's clock has been put right since.
   const age = Date.now() - num(queued.created_at) * 1000
-  const over = isConfirmed(nonceOf(queued)) || num(queued.failed) > 0
+  const over = isOver(nonceOf(queued)) || num(queued.failed) > 0
   if (over || !queued.created_at || age > longestAgeMs) {
     if (isMedia(queued)) void kvdQxOfflineMediaDelete(queued.file_key)
     return false
@@ -80,11 +86,16 @@ function isSendable(item: unknown): item is OfflineQueueItem {
 
 /** False when the device refuses. */
 export function kvdQxOfflineQueueSave(items: readonly OfflineQueueItem[]): boolean {
-  const records = items.map(({ local_url: _preview, ...record }) => record)
-  const saved = remember(KVD_QXCHAT_OFFLINE_QUEUE_KEY, JSON.stringify(records))
+  pageItems = items.filter((item) => isOnlyHere(item.file_key))
+  const records = items.filter((item) => !pageItems.includes(item)).map(({ local_url: _preview, ...record }) => record)
+  const text = JSON.stringify(records)
+  const saved = text === (recall(KVD_QXCHAT_OFFLINE_QUEUE_KEY) || '[]') || remember(KVD_QXCHAT_OFFLINE_QUEUE_KEY, text)
   if (!saved) console.warn('[KVD offline queue] metadata save failed')
   return saved
 }
+
+/** Another one after every change. */
+export const queueMark = (): string => recall(KVD_QXCHAT_OFFLINE_QUEUE_KEY) + pageItems.map(nonceOf).join()
 
 export const kvdQxOfflineQueueCount = (): number => kvdQxOfflineQueueLoad().length
 
@@ -113,7 +124,7 @@ function withItem(queue: OfflineQueueItem[], item: OfflineQueueItem): OfflineQue
 }
 
 export function putBackLostItems(now = Date.now()): void {
-  for (const [nonce, { at }] of justStored) if (isConfirmed(nonce) || now - at > tabsAgreeMs) justStored.delete(nonce)
+  for (const [nonce, { at }] of justStored) if (isOver(nonce) || now - at > tabsAgreeMs) justStored.delete(nonce)
   if (!justStored.size) return
   const queue = kvdQxOfflineQueueLoad()
   const known = new Map(queue.map((item) => [nonceOf(item), item]))

@@ -4,6 +4,7 @@ import { chat } from '../core/chat.ts'
 import { kvdAlert } from '../core/dialogs.ts'
 import type { ApiResult } from '../core/records.ts'
 import { kvdQxHomeStateChangedV770 } from '../core/state-refresh.ts'
+import { sendIntent } from './composer-guards.ts'
 import { giveTextBack } from './drafts.ts'
 
 interface Refused {
@@ -11,6 +12,7 @@ interface Refused {
   conversation_id: number
   body: string
   quick_gift?: number
+  file_name?: string
 }
 
 const reasons = new Map([
@@ -25,6 +27,8 @@ const reasons = new Map([
 const fileReasons = new Map([
   ...reasons,
   ['forbidden', 'nincs jogosultság / a beszélgetés azonosító elveszett feltöltés közben'],
+  ['readonly', 'ebben a beszélgetésben csak olvasási jogod van'],
+  ['blocked', 'a beszélgetés nem elérhető'],
   ['offline_file_missing', 'a fájl már nincs meg ezen az eszközön'],
 ])
 
@@ -32,13 +36,26 @@ const fileReasons = new Map([
 export function tellOfRefusal(answer: ApiResult, refused: Refused): void {
   const isMedia = refused.kind === 'media'
   const code = answer.err ?? ''
-  if (!isMedia && !refused.quick_gift) giveTextBack(refused.conversation_id, refused.body)
+  if (!isMedia && !refused.quick_gift) {
+    // The send that took it out of the box may not have looked for the last time whether it is gone.
+    sendIntent.kvdQxComposerInputRevisionV1++
+    giveTextBack(refused.conversation_id, refused.body)
+  }
   if (code === 'readonly' || code === 'blocked' || answer.conversation_unavailable) {
-    return lockConversation(refused.conversation_id, code === 'readonly')
+    lockConversation(refused.conversation_id, code === 'readonly')
+    if (!isMedia) return
   }
   const reason = (isMedia ? fileReasons : reasons).get(code) ?? (code || 'hiba')
-  const detail = answer.detail ? ` — ${answer.detail}` : ''
-  void kvdAlert(`${isMedia ? 'Fájl küldés hiba' : 'Nem ment el'}: ${reason}${detail}`)
+  const detail = answer.detail || refused.file_name
+  tell(`${isMedia ? 'Fájl küldés hiba' : 'Nem ment el'}: ${reason}${detail ? ` — ${detail}` : ''}`)
+}
+
+/** What the member has not read yet: a newer dialog takes the place of the one before. */
+let unread: string[] = []
+
+function tell(line: string): void {
+  unread.push(line)
+  void kvdAlert(unread.join('\n')).then((isRead) => isRead && (unread = []))
 }
 
 /** The lock takes the text out of the box, and keeps it as a draft for the day it is lifted. */

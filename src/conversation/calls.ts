@@ -70,7 +70,7 @@ async function startCall(userEvent: Event, withVideo: boolean): Promise<string |
   if (!module) return 'A hanghívás modult nem sikerült betölteni. Próbáld újra.'
   if (!isPrivate) return startGroupCall(module, conversation)
   if (!module.startFromCurrentChat) {
-    return 'A hanghívás modul nem töltődött be. Ellenőrizd a szerveren az assets/voice.js fájlt.'
+    return 'A hanghívás modul nem töltődött be. Töltsd újra az oldalt. Ha így sem megy, szólj a tulajdonosának, hogy nézze meg ezt a fájlt: assets/voice.js'
   }
   module.startFromCurrentChat({
     convId: conversation.id,
@@ -94,7 +94,7 @@ function startGroupCall(module: CallModule, conversation: Conversation): string 
     return `Csoporthívás max 6 emberrel indulhat. Ebben a csoportban most ${members.length} tag van.`
   }
   if (!module.startGroup) {
-    return 'A csoporthívás modul nem töltődött be. Frissítsd az oldal gyorsítótárát, hogy a hívásmodul 96-os verziója töltődjön be.'
+    return 'A csoporthívás modul nem töltődött be. Ürítsd a böngésző gyorsítótárát, és töltsd újra az oldalt: a hívásmodul 96-os verziója kell hozzá.'
   }
   module.startGroup({ convId: conversation.id, roomName: convTitle(conversation) || 'Csoport', members })
 }

@@ -16,7 +16,7 @@ import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
 import { forceLogBottom, isChatView } from '../message-view/log-scroll.ts'
-import { qxChatGroupMediaMessages } from '../message-view/media-grouping.ts'
+import { kvdQxIncrementalMediaDisplayV770 } from '../message-view/media-grouping.ts'
 import { addMessages } from '../message-view/message-row.ts'
 import { messageRows } from '../message-view/row-lookup.ts'
 import { kvdQxCommitResidentRowsV737 } from '../message-view/row-order.ts'
@@ -120,7 +120,7 @@ export function kvdQxApplyLocalMessageDiffV800(
     chat.lastId = Math.max(chat.lastId, num(message.id))
   }
   const wasEmpty = !messageRows().length
-  const rows = addMessages(qxChatGroupMediaMessages(inOrder), null, { canonicalBatch: true })
+  const rows = addMessages(kvdQxIncrementalMediaDisplayV770(inOrder, conversation), null, { canonicalBatch: true })
   kvdQxCommitResidentRowsV737(rows)
   if (wasEmpty) forceLogBottom(false, true)
   hydrateLater(conversation)

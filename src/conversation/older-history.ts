@@ -18,7 +18,7 @@ import { turns } from '../core/turns.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
 import { kvdQxPrependDateRowsV1 } from '../message-view/date-separators.ts'
 import { isChatView, kvdQxIsNearBottom, kvdQxNativeScrollingV733, scrollLogTo } from '../message-view/log-scroll.ts'
-import { qxChatGroupMediaMessages } from '../message-view/media-grouping.ts'
+import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../message-view/media-grouping.ts'
 import { addMessages } from '../message-view/message-row.ts'
 import {
   isMessageRow,
@@ -26,6 +26,7 @@ import {
   kvdQxOldestVisibleMessageId,
   kvdQxRowByMid,
 } from '../message-view/row-lookup.ts'
+import { holdLog } from '../message-view/steady-log.ts'
 import { kvdQxArchiveGetMetaV741 } from '../store/archive.ts'
 import { kvdQxReadVerifiedOlderHistoryV1 } from './older-pages.ts'
 import {
@@ -142,8 +143,18 @@ export async function kvdQxPrependHistoryRowsV837(
     if (display.length) await betweenFrames()
   }
   if (!added) return 0
+  joinAlbums([...missing.values()].at(-1)!)
   for (const follower of followers) guard(() => follower.grown?.(scope.cid))
   return added
+}
+
+/** Pictures that stood on both sides of the log's old beginning. */
+function joinAlbums(newest: Message): void {
+  const display = kvdQxIncrementalMediaDisplayV770([newest], chat.current)
+  if (!display.some(isMediaGroup)) return
+  const release = holdLog()
+  addMessages(display)
+  release()
 }
 
 /** Between two frames: rows are built before one, laid out before the next, which then only has to draw them. */

@@ -28,7 +28,7 @@ import { kvdQxDeliveryPaintRowsV1 } from '../message-view/delivery-receipts.ts'
 import { kvdQxNativeScrollingV733, logScroll } from '../message-view/log-scroll.ts'
 import { kvdQxResetNativeScrollForConversationOpenV739 } from '../message-view/member-scroll.ts'
 import { stayAtEnd } from '../message-view/opening-scroll.ts'
-import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
+import { lacksStatuses, refreshSeenStatusFast } from '../message-view/status-polling.ts'
 import { kvdQxArchiveScheduleConversationV743 } from '../store/archive-sync.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 import { kvdQxAndroidEnsureHistoryScrollableV833 } from './android-history.ts'
@@ -173,7 +173,7 @@ function settle(id: number, source: RowSource, isOurs: () => boolean): void {
 /** The first load may lack who got the messages, saw them and reacted: that is asked for when nothing else moves. */
 function finish(isCurrent: boolean, isOurs: () => boolean): void {
   stayAtEnd()
-  if (isCurrent) return
+  if (isCurrent && !lacksStatuses(chat.current)) return
   const refresh = (): void => {
     if (!isOurs()) return
     if (messageLoad.qxMessagesBusy || kvdQxNativeScrollingV733()) setTimeout(refresh, lookAgainMs)

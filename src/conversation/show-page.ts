@@ -20,7 +20,7 @@ import {
   kvdQxScheduleBottomAfterRow,
   logScroll,
 } from '../message-view/log-scroll.ts'
-import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../message-view/media-grouping.ts'
+import { kvdQxIncrementalMediaDisplayV770 } from '../message-view/media-grouping.ts'
 import { addMessages } from '../message-view/message-row.ts'
 import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom, stayAtEnd } from '../message-view/opening-scroll.ts'
 import { updateReactions } from '../message-view/reaction-pills.ts'
@@ -47,7 +47,7 @@ export function showPage(load: Load, page: LoadedPage): number[] | undefined {
   const { conversation } = load
   if (!messages.length) return full ? emptyLog(conversation) : []
   const place = placeBefore(full)
-  const display = full ? qxChatGroupMediaMessages(messages) : kvdQxIncrementalMediaDisplayV770(messages, conversation)
+  const display = kvdQxIncrementalMediaDisplayV770(messages, conversation, full ? num(messages[0]?.id) : undefined)
   const removedIds = full ? removeMissing(load.request, page, display) : []
   for (const message of messages) chat.msgStore.set(String(message.id), message)
   chat.lastId = Math.max(chat.lastId, num(messages.at(-1)?.id))

@@ -37,6 +37,8 @@ async function addIndex(recording: Blob): Promise<Blob> {
   let [number, soundTrack, end] = [0, 0, 0]
   for (const { id, at, content, size } of elementsOf(file)) {
     if (id === index) return recording
+    // Whoever knows how long it gets has finished the file: an index in its middle would move the rest.
+    if (id === segment && size <= file.byteLength) return recording
     if (id === segment) segmentAt = content
     if (id === duration && size === 8) durationAt = content
     if (id === trackNumber) number = file.getUint8(content)
@@ -67,7 +69,8 @@ async function addIndex(recording: Blob): Promise<Blob> {
     made.setBigUint64(entry + 19, BigInt(at - segmentAt + made.byteLength))
   }
   const first = clusters[0]!.at
-  return new Blob([file.buffer.slice(0, first), made, file.buffer.slice(first)], { type: recording.type })
+  const [head, rest] = [new Uint8Array(file.buffer, 0, first), new Uint8Array(file.buffer, first)]
+  return new Blob([head, made, rest], { type: recording.type })
 }
 
 /** Every element, and those in the containers. What was cut off at the end is left out. */
@@ -76,7 +79,8 @@ function* elementsOf(file: DataView) {
   while (at < file.byteLength) {
     const idLength = lengthAt(file, at)
     const sizeAt = at + idLength
-    if (sizeAt >= file.byteLength) return
+    // No WebM has longer ones.
+    if (idLength > 4 || sizeAt >= file.byteLength) return
     const id = numberAt(file, at, idLength)
     const sizeLength = lengthAt(file, sizeAt)
     const content = sizeAt + sizeLength

@@ -12,7 +12,7 @@ import { forgetStateTokens, kvdQxInvalidateStateLoadV708 } from '../core/state-r
 import { html, type Markup } from '../core/text.ts'
 import { api } from '../core/transport.ts'
 import { kvdQxSaveRestrictedPrivateCache } from '../store/state-cache.ts'
-import { kvdChatStoryHidePeer } from '../stories/story-lists.ts'
+import { kvdChatStoryHidePeer } from '../stories/lists/story-lists.ts'
 import { kvdChatHomeDirectory } from './directory.ts'
 
 export type FriendStep = 'request' | 'cancel' | 'accept' | 'decline' | 'remove' | 'block'

@@ -10,12 +10,17 @@ import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { page, setHidden, setText } from '../core/page.ts'
 import { isOnlineName } from '../core/presence.ts'
 import { html, noMarkup, trimmed, type Markup } from '../core/text.ts'
-import { emptyCoverCard, kvdStoryCoverCard187, kvdStoryFirstOwn187, tellCoverShown } from '../stories/cover-card.ts'
-import { kvdStoryCoverImage187 } from '../stories/cover-picture.ts'
-import { expectsOwnStory } from '../stories/expected-story.ts'
-import { ringClass, storyAuthors } from '../stories/story-authors.ts'
-import { kvdChatStory, kvdChatStoryOnServer, type Story } from '../stories/story-model.ts'
-import { kvdChatStoryBlue, kvdChatStoryItemsFor, kvdChatStoryUploading } from '../stories/visible-stories.ts'
+import {
+  emptyCoverCard,
+  kvdStoryCoverCard187,
+  kvdStoryFirstOwn187,
+  tellCoverShown,
+} from '../stories/rail/cover-card.ts'
+import { kvdStoryCoverImage187 } from '../stories/rail/cover-picture.ts'
+import { expectsOwnStory } from '../stories/lists/expected-story.ts'
+import { ringClass, storyAuthors } from '../stories/lists/story-authors.ts'
+import { kvdChatStory, kvdChatStoryOnServer, type Story } from '../stories/lists/story-model.ts'
+import { kvdChatStoryBlue, kvdChatStoryItemsFor, kvdChatStoryUploading } from '../stories/lists/visible-stories.ts'
 
 const statusMs = 6000
 let hideTimer = 0

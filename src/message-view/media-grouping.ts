@@ -5,17 +5,17 @@
 import { chat } from '../core/chat.ts'
 import { isQxChatMediaMsg } from '../core/message-kinds.ts'
 import { same } from '../core/names.ts'
-import type { DisplayItem, MediaGroup, Message } from '../core/records.ts'
+import { kvdQxCanonicalMessageOrderIdV734, unconfirmedOrder } from '../core/message-signatures.ts'
+import { isMediaGroup, type DisplayItem, type MediaGroup, type Message } from '../core/records.ts'
 import { num, trimmed } from '../core/text.ts'
+import { messageRows, type MessageRow } from './row-lookup.ts'
 
 /** Pictures of one member belong together when each follows the one before within this time. */
 const longestPauseSeconds = 20
 
 /** Files sent together carry the same nonce, each with its own number at the end. */
-const inBatch = (message: Message): RegExpExecArray | null =>
-  /^(media_batch_[a-z0-9]+)_(\d+)$/i.exec(trimmed(message.client_nonce))
-
-export const kvdQxMediaBatchKeyV770 = (message: Message): string => inBatch(message)?.[1] ?? ''
+export const kvdQxMediaBatchKeyV770 = (message: Message): string =>
+  /^(media_batch_[a-z0-9]+)_\d+$/i.exec(trimmed(message.client_nonce))?.[1] ?? ''
 
 /** Pictures of this device that the server doesn't have yet, by nonce. On screen they stand with those of their send. */
 export const waitingPictures = new Map<string, Message>()
@@ -74,55 +74,61 @@ function album(items: Message[]): MediaGroup {
 }
 
 /**
- * The display list of a page that may hold only the latest pictures of a send whose earlier ones are on screen: each
- * such send is grouped anew with all its loaded pictures.
+ * The display list of some messages among all that are loaded: an album is the same however its pictures have arrived,
+ * and ends where words stand between them. Whoever stood in an album that changes is in the list, too. `first`: a whole
+ * page that begins here tells everything after.
  */
-export function kvdQxIncrementalMediaDisplayV770(page: readonly Message[], conversation: number): DisplayItem[] {
-  const batchOf = (message: Message) => (isQxChatMediaMsg(message) ? kvdQxMediaBatchKeyV770(message) : '')
-  const wanted = new Set(page.map(batchOf).filter(Boolean))
-  if (!wanted.size) return qxChatGroupMediaMessages(page)
-
-  const known = [...waitingPictures.values(), ...chat.msgStore.values(), ...page]
-  const batches = batchMembers(known, conversation, (message) => {
-    const batch = batchOf(message)
-    return wanted.has(batch) ? batch : ''
-  })
-  const display: DisplayItem[] = []
-  let plain: Message[] = []
-  const endPlain = () => {
-    display.push(...qxChatGroupMediaMessages(plain))
-    plain = []
-  }
-  for (const message of page) {
-    const batch = batchOf(message)
-    if (!batch) {
-      plain.push(message)
-      continue
-    }
-    endPlain()
-    display.push(...qxChatGroupMediaMessages(batches.get(batch) ?? []))
-    batches.delete(batch)
-  }
-  endPlain()
-  return display
-}
-
-/** All known pictures of each send, once each and in order. */
-function batchMembers(
-  messages: Message[],
+export function kvdQxIncrementalMediaDisplayV770(
+  messages: readonly Message[],
   conversation: number,
-  batchOf: (message: Message) => string,
-): Map<string, Message[]> {
-  const batches = new Map<string, Map<string, Message>>()
-  for (const message of messages) {
-    const batch = batchOf(message)
-    const elsewhere = conversation > 0 && num(message.conversation_id || conversation) !== conversation
-    if (!batch || elsewhere) continue
-    const members = batches.get(batch) ?? new Map<string, Message>()
-    members.set(message.client_nonce!, message)
-    batches.set(batch, members)
+  first = unconfirmedOrder,
+): DisplayItem[] {
+  const wanted = new Set(messages.flatMap(marksOf))
+  const changed = albumRows().filter(({ _mediaItems: pictures = [] }) => {
+    const ids = pictures.map(({ id }) => num(id)).filter(Boolean)
+    const isBetween = ({ id }: Message) => num(id) > Math.min(...ids) && num(id) < Math.max(...ids)
+    return pictures.some((picture) => wanted.has(markOf(picture))) || messages.some(isBetween)
+  })
+  if (!changed.length && !messages.some(isQxChatMediaMsg)) return [...messages]
+  for (const { _mediaItems: pictures = [] } of changed) for (const picture of pictures) wanted.add(markOf(picture))
+
+  const loaded = [...chat.msgStore.values()].filter(({ id }) => num(id) > 0 && num(id) < first)
+  const known = new Map<string, Message>()
+  for (const message of [...waitingPictures.values(), ...loaded, ...messages]) {
+    if (num(message.conversation_id || conversation) === conversation) known.set(markOf(message), message)
   }
-  return new Map([...batches].map(([batch, members]) => [batch, [...members.values()].sort(inOrder)]))
+  // The server's copy takes the place of the one that waited.
+  for (const message of known.values()) if (num(message.id) > 0) known.delete(message.client_nonce ?? '')
+
+  const isWanted = (message: Message): boolean => marksOf(message).some((mark) => wanted.has(mark))
+  const order = kvdQxCanonicalMessageOrderIdV734
+  const inOrder = [...known.values()].sort((one, other) => order(one) - order(other))
+  return qxChatGroupMediaMessages(inOrder).filter((item) => messagesOf(item).some(isWanted))
 }
 
-const inOrder = (one: Message, other: Message): number => num(inBatch(one)?.[2]) - num(inBatch(other)?.[2])
+/** Albums on screen whose pictures a list shows apart, since something has come between them. */
+export function brokenAlbums(list: readonly DisplayItem[]): MessageRow[] {
+  const albums = albumRows()
+  if (!albums.length) return []
+  const places = new Map(
+    list.flatMap((item) =>
+      messagesOf(item)
+        .flatMap(marksOf)
+        .map((mark) => [mark, item] as const),
+    ),
+  )
+  return albums.filter(({ _mediaItems: pictures = [] }) => {
+    const now = new Set(pictures.map((picture) => places.get(markOf(picture))))
+    return now.size > 1 && !now.has(undefined)
+  })
+}
+
+const albumRows = (): MessageRow[] => messageRows().filter((row) => row._mediaItems)
+
+const messagesOf = (item: DisplayItem): Message[] => (isMediaGroup(item) ? item.items : [item])
+
+/** What a message is known by: its nonce, until the server has given it an id. No nonce looks like the mark of an id. */
+const markOf = ({ id }: Message): string => (num(id) > 0 ? `#${id}` : String(id))
+
+/** What it may have been known by, too. */
+const marksOf = (message: Message): string[] => [markOf(message), message.client_nonce || markOf(message)]

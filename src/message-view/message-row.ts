@@ -14,6 +14,7 @@ import { kvdQxDeliveryRenderStatusV1 } from './delivery-receipts.ts'
 import { kvdQxInitVoiceCardsIn } from './file-cards.ts'
 import { kvdQxScheduleBottomAfterRow } from './log-scroll.ts'
 import { groupAttributes, groupContent, keepGroup, updateGroupRow } from './media-group-row.ts'
+import { brokenAlbums } from './media-grouping.ts'
 import { rowHtml } from './row-html.ts'
 import { messageRows, type MessageRow } from './row-lookup.ts'
 import {
@@ -52,6 +53,7 @@ export function addMessages(
 ): MessageRow[] {
   confirmSends(messages)
   const isBatch = Boolean(parent || options.canonicalBatch)
+  for (const row of brokenAlbums(messages)) row.remove()
   const shown = shownRows()
   const newRows = new Map<string, NewRow>()
   const drawn = messages.map((message) => {

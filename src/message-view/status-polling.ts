@@ -31,6 +31,10 @@ interface Statuses {
   reactions: Record<string, NameMap<string>>
 }
 
+/** Conversations whose last question has not been answered on the screen. */
+const unanswered = new Set<number>()
+export const lacksStatuses = (conversation: number): boolean => unanswered.has(conversation)
+
 let isAsking = false
 /** Something has changed since the running request was sent. */
 let askAgain = false
@@ -59,6 +63,7 @@ export async function refreshSeenStatusFast(force = false): Promise<void> {
   const ids = statusIds()
   if (!ids.length) return
   isAsking = true
+  unanswered.add(conversation)
   askAgain = false
   askedAt = Date.now()
   const query = `conversation_id=${conversation}&ids=${encodeURIComponent(ids.join(','))}`
@@ -101,5 +106,6 @@ function show({ seen, reactions }: Partial<Statuses>, conversation: number): voi
   if (isRecord(seen)) updateSeen(seen)
   if (isRecord(reactions)) updateReactions(reactions, conversation)
   restore()
+  unanswered.delete(conversation)
   shown.tell()
 }

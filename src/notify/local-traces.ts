@@ -14,8 +14,8 @@ import { pageGlobal } from '../core/page.ts'
 import { tellServiceWorker } from '../core/service-worker.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { kvdQxHistoryLogoutOwnerV1 } from '../store/write-journal.ts'
-import { ownStoryKey } from '../stories/expected-story.ts'
-import { kvdChatStoryPreferenceKey } from '../stories/story-preferences.ts'
+import { ownStoryKey } from '../stories/lists/expected-story.ts'
+import { kvdChatStoryPreferenceKey } from '../stories/lists/story-preferences.ts'
 
 /** Marks of a registration or a new device that waits for its approval. */
 const waitMarks = ['kvd_qxchat_reg_wait', 'kvd_qxchat_pending_login_device_wait_v460']

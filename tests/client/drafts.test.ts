@@ -3,11 +3,13 @@ import { chat } from '../../src/core/chat.ts'
 import { kvdQxComposerHardClear } from '../../src/composer/composer-guards.ts'
 import {
   draftWasSent,
+  followDraft,
   giveTextBack,
   qxClearDraftFor,
   qxDraftKey,
   qxRestoreDraftFor,
   qxSaveDraftFor,
+  stopWriting,
   textTypedIn,
 } from '../../src/composer/drafts.ts'
 import { composerInput } from '../../src/composer/rich-input.ts'
@@ -88,13 +90,12 @@ describe('drafts', () => {
     expect(box().value).toBe('x')
   })
 
-  test('are not lost by sending text that was typed elsewhere', () => {
+  test('go with their text when it is sent elsewhere, and no other goes', () => {
     localStorage.setItem(qxDraftKey(b), 'x')
     type('a')
     open(b)
     kvdQxComposerHardClear(b, 'a')
-    expect(box().value).toBe('')
-    expect(draftOf(b)).toBe('x')
+    expect([box().value, draftOf(a), draftOf(b)]).toEqual(['', '', 'x'])
   })
 
   test('survive a lock that empties the box', () => {
@@ -136,14 +137,40 @@ describe('drafts', () => {
     expect(draftOf(b)).toBe(second)
   })
 
-  test('of another tab stay when this one has sent its text', () => {
-    type('here')
-    qxSaveDraftFor(a)
-    localStorage.setItem(qxDraftKey(a), 'there')
-    box().value = ''
-    draftWasSent(a)
-    open(b)
-    expect(draftOf(a)).toBe('there')
+  describe('of two tabs', () => {
+    /** What the other tab makes of the draft. */
+    function storeElsewhere(draft: string): void {
+      localStorage.setItem(qxDraftKey(a), draft)
+      followDraft(new StorageEvent('storage', { key: qxDraftKey(a) }))
+    }
+
+    test('are kept both, and each goes when it is sent', () => {
+      storeElsewhere('there')
+      type('here')
+      qxSaveDraftFor(a)
+      expect(draftOf(a)).toBe('here\nthere')
+      storeElsewhere('here\nthere too')
+      type('!')
+      qxSaveDraftFor(a)
+      expect(draftOf(a)).toBe('here!\nthere too')
+      draftWasSent()
+      expect(draftOf(a)).toBe('there too')
+    })
+
+    test('are shown as they are where nobody writes', () => {
+      localStorage.setItem(qxDraftKey(a), 'half')
+      open(a)
+      storeElsewhere('half\nother')
+      expect(box().value).toBe('half')
+      storeElsewhere('whole')
+      expect(box().value, 'written on').toBe('whole')
+      type('!')
+      storeElsewhere('')
+      expect(box().value, 'in hand').toBe('whole!')
+      stopWriting()
+      storeElsewhere('')
+      expect(box().value, 'sent').toBe('')
+    })
   })
 
   test('go after a confirmed send only when they are what was sent', () => {
@@ -170,6 +197,6 @@ describe('a text that could not be sent', () => {
     const long = 'x'.repeat(1190)
     type(long)
     giveTextBack(a, 'nem fér el')
-    expect([box().value, draftOf(a)]).toEqual([long, `${long}\nnem fér el`])
+    expect([box().value, draftOf(a)]).toEqual([long, `nem fér el\n${long}`])
   })
 })

@@ -9,7 +9,11 @@ import {
   kvdQxRenderConfirmedMediaBatchV770,
   showWaitingPicture,
 } from '../../src/message-view/confirmed-media.ts'
-import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../../src/message-view/media-grouping.ts'
+import {
+  kvdQxIncrementalMediaDisplayV770,
+  qxChatGroupMediaMessages,
+  waitingPictures,
+} from '../../src/message-view/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
 import { installRowGestures } from '../../src/message-view/row-gestures.ts'
 import { kvdQxFindMediaGroupContainingId, kvdQxMediaGroupActionMessageV752 } from '../../src/message-view/row-lookup.ts'
@@ -66,12 +70,37 @@ test('an album stands for its pictures', () => {
   })
 })
 
-test('the later pictures of a send join the earlier ones', () => {
-  const sent = (id: number) => picture(id, id * 60, { client_nonce: `media_batch_a_${id}` })
-  for (const id of [1, 2]) chat.msgStore.set(String(id), sent(id))
-  chat.msgStore.set('9', { ...sent(9), conversation_id: 2 })
-  const display = kvdQxIncrementalMediaDisplayV770([message(3), sent(4), message(5), sent(6)], 1)
-  expect(display.map((item) => item.id)).toEqual([3, 'grp_1_2_4_6', 5])
+const sent = (id: number, at: number) => picture(id, id * 60, { sender: 'Anna', client_nonce: `media_batch_k_${at}` })
+const waiting = (at: number) =>
+  picture(0, 0, { id: `media_batch_k_${at}`, client_nonce: `media_batch_k_${at}`, sender: 'Anna', _send_pending: 1 })
+
+test.each([
+  ['of one send', [sent(1, 0), sent(2, 1), sent(3, 2)], ['grp_1_2_3']],
+  ['sent one by one', [picture(1), picture(2, 9), picture(3, 60)], ['grp_1_2', '3']],
+  ['with words between two', [sent(1, 0), message(2), sent(3, 1)], ['1', '2', '3']],
+  [
+    'with words between many',
+    [sent(1, 0), sent(2, 1), message(3), sent(4, 2), sent(5, 3)],
+    ['grp_1_2', '3', 'grp_4_5'],
+  ],
+])('pictures %s stand the same for who sends them, who watches them come, and later', (_, messages, rows) => {
+  const comes = (message: Message) => {
+    addMessages(kvdQxIncrementalMediaDisplayV770([message], 1))
+    chat.msgStore.set(String(message.id), message)
+  }
+  messages.forEach(comes)
+  expect(rowIds()).toEqual(rows)
+  expect(ids(messages).map(String)).toEqual(rows)
+
+  page.log.replaceChildren()
+  chat.msgStore.clear()
+  const own = messages.filter((message) => message.client_nonce?.startsWith('media_batch'))
+  for (const at of own.keys()) showWaitingPicture(waiting(at))
+  // The site has taken them all before the words of others arrive.
+  own.forEach(comes)
+  messages.filter((message) => !own.includes(message)).forEach(comes)
+  for (const at of own.keys()) waitingPictures.delete(`media_batch_k_${at}`)
+  expect(rowIds()).toEqual(rows)
 })
 
 test('an album takes the place of the rows that show its pictures, and answers for them', () => {
@@ -88,9 +117,6 @@ test('an album takes the place of the rows that show its pictures, and answers f
 })
 
 test('the pictures of a send are one album from the beginning, whichever of them the server has', () => {
-  const waiting = (at: number) =>
-    picture(0, 0, { id: `media_batch_k_${at}`, client_nonce: `media_batch_k_${at}`, sender: 'Anna', _send_pending: 1 })
-  const sent = (id: number, at: number) => ({ ...picture(id), sender: 'Anna', client_nonce: `media_batch_k_${at}` })
   const tiles = () =>
     [...page.log.querySelectorAll('.kvdPelorixMediaGroupItem')].map((tile) => tile.className.includes('is-sending'))
 

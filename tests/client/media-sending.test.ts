@@ -12,7 +12,7 @@ import { installMedia } from '../../src/composer/media-start.ts'
 import { stopPhotoOutbox } from '../../src/composer/photo-outbox.ts'
 import { installSendQueue } from '../../src/composer/queue-wakeups.ts'
 import { composerInput } from '../../src/composer/rich-input.ts'
-import { kvdQxOfflineQueueLoad } from '../../src/composer/send-queue.ts'
+import { KVD_QXCHAT_OFFLINE_QUEUE_KEY, kvdQxOfflineQueueLoad } from '../../src/composer/send-queue.ts'
 import { sendMsg } from '../../src/composer/send-text.ts'
 import type { VoiceFile } from '../../src/composer/send-request.ts'
 import { chat } from '../../src/core/chat.ts'
@@ -21,6 +21,7 @@ import { kvdQxNetMark } from '../../src/core/network.ts'
 import { page, pageGlobal } from '../../src/core/page.ts'
 import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
+import { expectFailures } from './setup.ts'
 
 const selectConv = vi.fn(async (id: number) => open(id))
 
@@ -39,6 +40,7 @@ beforeEach(() => {
 afterEach(() => {
   stopPhotoOutbox()
   vi.unstubAllGlobals()
+  vi.restoreAllMocks()
 })
 
 function open(id: number): void {
@@ -127,7 +129,10 @@ describe('a batch', () => {
     await vi.waitFor(() => expect(sent()).toHaveLength(1))
     expect(rows()[0]!.textContent).toContain('Fájl feltöltése...')
     expect(page.micBtn!.classList.contains('has-file')).toBe(true)
+    // This page may end at any moment.
+    expect(await kvdQxOfflineMediaGet(kvdQxOfflineQueueLoad()[0]!.file_key!)).toBeDefined()
     await kvdQxSendPickedMediaNow([film('másik.mp4')])
+    expect(document.body.textContent).toContain('Még úton van egy másik fájl.')
     const isFree = kvdQxWaitForFreeSendSlot()
     answer()
     await sending
@@ -160,13 +165,62 @@ describe('a batch', () => {
     await vi.waitFor(() => expect(queued()).toEqual([]))
   })
 
-  test('ends with a refusal, and the member learns why', async () => {
-    site.answer('send', { ok: false, err: 'forbidden' })
+  test('may hold a file twice', async () => {
+    site.answer('send', (request) => new Promise((done) => setTimeout(done, 0, stores(request))))
+    await kvdQxSendPickedMediaNow([film(), film()])
+    await kvdQxSendPickedMediaNow([film()])
+    expect(sent()).toHaveLength(3)
+  })
+
+  test('goes on after a refusal, and the member learns of each why', async () => {
+    const answers = [
+      { ok: false, err: 'forbidden' },
+      { ok: false, err: 'bad_type' },
+    ]
+    site.answer('send', (request) => answers.shift() ?? stores(request))
+    await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4'), film('3.mp4')])
+    const text = document.body.textContent
+    expect(text).toContain('elveszett feltöltés közben — 1.mp4')
+    expect(text).toContain('Fájl küldés hiba: nem engedélyezett fájltípus — 2.mp4')
+    expect([sent(), queued(), rows().length]).toEqual([['1.mp4', '2.mp4', '3.mp4'], [], 1])
+  })
+})
+
+describe('a device that stores', () => {
+  const leave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+
+  test('no files, but what is in them, keeps them like any other', async () => {
+    const { put } = IDBObjectStore.prototype
+    vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this, value, key) {
+      if (value.file instanceof File) throw new DOMException('no files', 'DataCloneError')
+      return put.call(this, value, key)
+    })
+    site.answer('send', new Error('no network'))
+    await kvdQxSendPickedMediaNow([film()])
+    const kept = await kvdQxOfflineMediaGet(kvdQxOfflineQueueLoad()[0]!.file_key!)
+    expect([kept?.name, await kept?.text(), leave()]).toEqual(['film.mp4', 'xxx', true])
+    site.answer('send', stores)
+    kvdQxNetMark(true)
+    await vi.waitFor(() => expect(queued()).toEqual([]))
+  })
+
+  test('nothing has them wait in the page: the row says so, and nobody leaves without a question', async () => {
+    expectFailures()
+    vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+      throw new DOMException('full', 'QuotaExceededError')
+    })
+    site.answer('send', new Error('no network'))
     await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4')])
-    expect(document.body.textContent).toContain(
-      'Fájl küldés hiba: nincs jogosultság / a beszélgetés azonosító elveszett feltöltés közben',
+    expect(rows().map((row) => row.querySelector('.kvdPhotoSendError')?.textContent)).toEqual(
+      Array(2).fill('A fájl csak ebben a megnyitott chatben vár küldésre.'),
     )
-    expect([sent(), queued(), rows()]).toEqual([['1.mp4'], [], []])
+    // Another tab would look for the files in vain.
+    expect([localStorage.getItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY) ?? '[]', leave()]).toEqual(['[]', false])
+    site.requests = []
+    site.answer('send', stores)
+    kvdQxNetMark(true)
+    await vi.waitFor(() => expect(queued()).toEqual([]))
+    expect([sent(), page.log.querySelector('.kvdPhotoSendError'), leave()]).toEqual([['1.mp4', '2.mp4'], null, true])
   })
 })
 
@@ -265,13 +319,14 @@ describe('photos', () => {
     vi.stubGlobal('KVDPelorixImageUploadRuntime', { version: 2, createPhotoOutbox })
   })
 
-  test('are shown together at once, sent beside other files, and kept until the server has them', async () => {
+  test('are shown together once the device has them, sent beside other files, and kept until the server has them', async () => {
     site.answer('send', new Error('no network'))
     mediaSend.qxSending = true
     await kvdQxSendPickedMediaNow(photos)
     mediaSend.qxSending = false
-    expect([rows().length, rows()[0]!.querySelectorAll('.is-sending').length]).toEqual([1, 3])
-    await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(3))
+    await vi.waitFor(() => expect(page.log.querySelectorAll('.is-sending')).toHaveLength(3))
+    expect(rows()).toHaveLength(1)
+    expect(await storedPhotos()).toHaveLength(3)
 
     // The page ends, and another one begins.
     stopPhotoOutbox()
@@ -283,6 +338,27 @@ describe('photos', () => {
     expect(site.asked('send')[0]!.body).toMatchObject({ photo_outbox_scope: 'anna-1', conversation_id: '1' })
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
     await vi.waitFor(() => expect(page.log.textContent).not.toContain('Küldés'))
+  })
+
+  test('are not shown before the device has them', async () => {
+    const { put } = IDBObjectStore.prototype
+    let isSlow = true
+    const slow = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this, value, key) {
+      // The transaction lasts for as long as something is asked of it.
+      const ask = () => isSlow && (this.count().onsuccess = ask)
+      ask()
+      return put.call(this, value, key)
+    })
+    site.answer('send', new Error('no network'))
+    await kvdQxSendPickedMediaNow(photos.slice(0, 1))
+    await vi.waitFor(() => expect(slow).toHaveBeenCalled())
+    expect(rows()).toEqual([])
+    isSlow = false
+    await vi.waitFor(() => expect(rows()).toHaveLength(1))
+    expect(await storedPhotos()).toHaveLength(1)
+    site.answer('send', stores)
+    dispatchEvent(new Event('online'))
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
   })
 
   test('that are refused stand alone with the reason, and can be sent again or dropped', async () => {

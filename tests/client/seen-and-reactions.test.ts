@@ -12,7 +12,7 @@ import { qxChatGroupMediaMessages } from '../../src/message-view/media-grouping.
 import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
 import { updateReactionsUnder } from '../../src/message-view/reaction-pills.ts'
 import { updateSeenUnder } from '../../src/message-view/seen-avatars.ts'
-import { refreshSeenStatusFast } from '../../src/message-view/status-polling.ts'
+import { lacksStatuses, refreshSeenStatusFast } from '../../src/message-view/status-polling.ts'
 import { group, message, now, sampleState, site, startPage } from './fixtures.ts'
 
 beforeEach(() => {
@@ -127,6 +127,16 @@ test('an answer for a conversation that is no longer open is dropped, and none c
   await refreshSeenStatusFast(true)
   logScroll.isByMember = false
   expect(asked()).toHaveLength(1)
+})
+
+test('a question that got no answer is remembered for the next opening', async () => {
+  addMsg(own(1), page.log)
+  site.answer('seen_status', new Error('no network'))
+  await refreshSeenStatusFast(true)
+  expect(lacksStatuses(chat.current)).toBe(true)
+  site.answer('seen_status', { ok: true, seen: { 1: [mark('Bence')] } })
+  await refreshSeenStatusFast(true)
+  await vi.waitFor(() => expect(lacksStatuses(chat.current)).toBe(false))
 })
 
 test.each([

@@ -3,6 +3,7 @@ import { connect, type Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { kvdQxNetMark } from '../../src/core/network.ts'
 import { page } from '../../src/core/page.ts'
+import { KVD_QXCHAT_OFFLINE_ACK_KEY } from '../../src/composer/confirmed-nonces.ts'
 import { followSends } from '../../src/composer/confirmed-sends.ts'
 import { kvdQxOfflineMediaGet, kvdQxOfflineMediaPut } from '../../src/composer/media-files.ts'
 import { kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from '../../src/composer/queue-flush.ts'
@@ -191,6 +192,23 @@ describe('two tabs', () => {
     dispatchEvent(new StorageEvent('storage', { key: KVD_QXCHAT_OFFLINE_QUEUE_KEY }))
     await vi.waitFor(() => expect(waiting()).toEqual(['a']))
     expect(rows()).toHaveLength(1)
+  })
+
+  test('have a refused text given back by the one that learns of it first', async () => {
+    const refused = { ok: false, err: 'forbidden' }
+    site.answer('send', ({ body }) => {
+      localStorage.setItem(KVD_QXCHAT_OFFLINE_ACK_KEY, JSON.stringify({ [String(body.client_nonce)]: -Date.now() }))
+      return refused
+    })
+    await send('a')
+    await vi.waitFor(() => expect(rows()).toHaveLength(0))
+    expect([waiting(), composerInput()!.value]).toEqual([[], ''])
+    site.answer('send', refused)
+    await send('b')
+    await vi.waitFor(() => expect(composerInput()!.value).toBe('b'))
+    // The send has its last look at the box in the next frame.
+    await new Promise(requestAnimationFrame)
+    expect(composerInput()!.value).toBe('b')
   })
 
   test('that show the same conversation both lose the row of a dropped item', () => {

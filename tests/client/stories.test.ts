@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import { kvdChatStoryTransaction } from '../../src/stories/device-stories.ts'
+import { kvdChatStoryTransaction } from '../../src/stories/lists/device-stories.ts'
 import {
   installStories,
   kvdChatStoryHidePeer,
@@ -9,10 +9,10 @@ import {
   kvdChatStoryLoadLocal,
   kvdChatStorySync,
   onStoriesChanged,
-} from '../../src/stories/story-lists.ts'
-import { kvdChatStory, kvdChatStoryId, type DeviceStory, type Story } from '../../src/stories/story-model.ts'
-import { kvdChatStoryPreferences, kvdChatStoryStorePreferences } from '../../src/stories/story-preferences.ts'
-import { kvdChatStoryMarkViewed } from '../../src/stories/story-views.ts'
+} from '../../src/stories/lists/story-lists.ts'
+import { kvdChatStory, kvdChatStoryId, type DeviceStory, type Story } from '../../src/stories/lists/story-model.ts'
+import { kvdChatStoryPreferences, kvdChatStoryStorePreferences } from '../../src/stories/lists/story-preferences.ts'
+import { kvdChatStoryMarkViewed } from '../../src/stories/lists/story-views.ts'
 import {
   kvdChatStoryBlue,
   kvdChatStoryHasUnread,
@@ -21,7 +21,7 @@ import {
   kvdChatStoryUnreadOwners,
   kvdChatStoryVisible,
   kvdChatStoryWatched,
-} from '../../src/stories/visible-stories.ts'
+} from '../../src/stories/lists/visible-stories.ts'
 import { atOnce } from './at-once.ts'
 import { group, now, sampleState, site, startPage } from './fixtures.ts'
 import { forgetDeviceStories, signIn, storyOf } from './story-fixtures.ts'

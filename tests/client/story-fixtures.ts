@@ -2,8 +2,8 @@
 import { vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import type { State } from '../../src/core/records.ts'
-import { kvdChatStorySync } from '../../src/stories/story-lists.ts'
-import { kvdChatStoryId, type ComposedStory, type Story } from '../../src/stories/story-model.ts'
+import { kvdChatStorySync } from '../../src/stories/lists/story-lists.ts'
+import { kvdChatStoryId, type ComposedStory, type Story } from '../../src/stories/lists/story-model.ts'
 import { now, sampleState } from './fixtures.ts'
 
 /** On a site that has stories, unless said otherwise. */

@@ -10,7 +10,7 @@ import { kvdChatStoryReplyPreview } from '../../src/message-view/story-preview.t
 import { addMessages } from '../../src/message-view/message-row.ts'
 import { messageRows } from '../../src/message-view/row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from '../../src/message-view/runs.ts'
-import { kvdChatStoryReplyBar, type StoryReplyBar } from '../../src/stories/reply-bar.ts'
+import { kvdChatStoryReplyBar, type StoryReplyBar } from '../../src/stories/viewer/reply-bar.ts'
 import { atOnce } from './at-once.ts'
 import { connectRooms } from './rooms.ts'
 import { message, openFirstConversation, sampleState, site, startPage, type SentRequest } from './fixtures.ts'

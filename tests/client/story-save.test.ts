@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from '../../src/core/page.ts'
-import { kvdChatStorySave } from '../../src/stories/save-story.ts'
-import { kvdChatStoryDownload } from '../../src/stories/story-download.ts'
-import { kvdChatStoryLoadList } from '../../src/stories/story-lists.ts'
+import { kvdChatStorySave } from '../../src/stories/lists/save-story.ts'
+import { kvdChatStoryDownload } from '../../src/stories/viewer/story-download.ts'
+import { kvdChatStoryLoadList } from '../../src/stories/lists/story-lists.ts'
 import {
   kvdChatStory,
   kvdChatStoryMediaPath,
   type ComposedStory,
   type DeviceStory,
-} from '../../src/stories/story-model.ts'
-import { kvdChatStoryUploading, kvdChatStoryVisible } from '../../src/stories/visible-stories.ts'
+} from '../../src/stories/lists/story-model.ts'
+import { kvdChatStoryUploading, kvdChatStoryVisible } from '../../src/stories/lists/visible-stories.ts'
 import { site, startPage } from './fixtures.ts'
 import { forgetDeviceStories, signIn, storyFrom, storyOf } from './story-fixtures.ts'
 

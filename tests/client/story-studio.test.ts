@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, pageGlobal, publish } from '../../src/core/page.ts'
-import { kvdChatStoryCompose } from '../../src/stories/story-composer.ts'
+import { kvdChatStoryCompose } from '../../src/stories/making/story-composer.ts'
 import { buildCameraDialog } from '../../src/story-camera/camera/camera-dialog.ts'
 import { addEffectCaption } from '../../src/story-camera/camera/effect-caption.ts'
 import type { StoryLayer } from '../../src/story-camera/story-layer.ts'

@@ -143,6 +143,8 @@ test('a recording without an index gets one, so that every browser can move in i
   const found = entries.map((entry) => [entry[11], entry[16], ...bytes.subarray(10 + entry[26]!).subarray(0, 8)])
   expect(found).toEqual([7, 90].map((time) => [time, 2, ...cluster(time).slice(0, 8)]))
   expect(await withIndex(indexed)).toBe(indexed)
+  const finished = new Blob([new Uint8Array([...begin.with(9, 0x80 | 33), ...cluster(7), ...cluster(90)])])
+  expect(await withIndex(finished), 'it would grow beyond the length that it names').toBe(finished)
 })
 
 test('a recording that tells neither its length nor that its sound can start anywhere gets both', async () => {

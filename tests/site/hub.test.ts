@@ -24,7 +24,11 @@ test('what changes for everybody is told to each once, and not to all at the sam
 
   // Whoever has heard of the change before hears of the next one too.
   hub.announceToAll()
+  vi.advanceTimersByTime(2000)
+  hub.announceToAll()
+  vi.advanceTimersByTime(1000)
+  expect(told, 'the next one gathers first').toHaveLength(22)
   vi.runAllTimers()
-  expect(told).toHaveLength(22)
+  expect(told).toHaveLength(33)
   vi.useRealTimers()
 })

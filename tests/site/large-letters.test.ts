@@ -40,3 +40,21 @@ test('letters of twice the size fit everywhere into what holds them', async () =
   await openMenuOf('Szia')
   expect(await cut()).toEqual([])
 })
+
+test('with a mouse, reactions and actions leave each other and their message in sight', async () => {
+  await newGroup(await site.signIn('Bence'), 'Tihany', 'Jössz?')
+  const { page, openConversation, openMenuOf } = await arrive('Bence', 'desktop')
+  await page.evaluate(() => (document.documentElement.style.fontSize = '32px'))
+  await openConversation('Tihany')
+  await openMenuOf('Jössz?')
+  const parts = ['.kvdPelorixBubble', '#kvdPelorixMsgReactBar', '#kvdPelorixMsgActionSheet']
+  const edges = await page.evaluate(
+    (selectors) =>
+      selectors
+        .map((selector) => document.querySelector<HTMLElement>(selector)!.getBoundingClientRect())
+        .toSorted((one, other) => one.top - other.top)
+        .flatMap(({ top, bottom }) => [top, bottom]),
+    parts,
+  )
+  expect(edges).toEqual(edges.toSorted((one, other) => one - other))
+})

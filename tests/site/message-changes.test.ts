@@ -39,7 +39,7 @@ test('an edit is for the author, and a repeat changes nothing', async () => {
   const id = await write('Elírás')
   const edit = (from: SignedIn, body = 'Javítás', message_id = id) =>
     from.api('edit_message', { message_id: String(message_id), body })
-  expect(await edit(bence)).toEqual({ ok: false, err: 'forbidden' })
+  expect(await edit(bence)).toMatchObject({ ok: false, err: 'forbidden' })
   expect(await edit(anna, ' ')).toEqual({ ok: false, err: 'bad_request' })
   const socket = await bence.socket()
   expect(await edit(anna)).toEqual({ ok: true, conversation_id: cid, message_id: id })
@@ -63,7 +63,7 @@ test('taking back leaves a marker, and then nothing; only the author can do it',
   const answer = await write('Mit?', bence, { reply_to: id })
   const remove = (marker_delete: number, from = anna) => from.api('delete_message', { message_id: id, marker_delete })
   await bence.api('react', { message_id: id, reaction: 'heart' })
-  expect(await remove(0, bence)).toEqual({ ok: false, err: 'forbidden' })
+  expect(await remove(0, bence)).toMatchObject({ ok: false, err: 'forbidden' })
   expect(await remove(1)).toEqual({ ok: false, err: 'bad_request' })
 
   const socket = await bence.socket()
@@ -82,7 +82,7 @@ test('taking back leaves a marker, and then nothing; only the author can do it',
 test('pictures of an album go without markers, and so does what the list of sent ones deletes', async () => {
   const [picture, link] = [await write('Kép az albumból'), await write('https://pelda.hu/')]
   const erase = (from: SignedIn) => from.api('delete_message', { message_id: picture, marker_delete: 0, erase: 1 })
-  expect(await erase(bence)).toEqual({ ok: false, err: 'forbidden' })
+  expect(await erase(bence)).toMatchObject({ ok: false, err: 'forbidden' })
   for (const _ of ['once', 'and again']) expect(await erase(anna)).toMatchObject({ ok: true })
   await anna.api('conversation_media_delete_own', { conversation_id: cid, message_id: link })
   expect([await seenBy(bence, picture), await seenBy(bence, link)]).toEqual([undefined, undefined])
@@ -104,7 +104,7 @@ test('clearing empties one side; what both have cleared is erased', async () => 
   const id = await write('Régi')
   const clear = (from: SignedIn, clear_actor = from.name) =>
     from.api('clear_conversation_for_me', { conversation_id: cid, clear_actor })
-  expect(await clear(anna, 'Bence')).toEqual({ ok: false, err: 'account_changed' })
+  expect(await clear(anna, 'Bence')).toMatchObject({ ok: false, err: 'account_changed' })
   expect(await clear(anna, 'anna')).toMatchObject({ ok: true, cleared_last_id: id })
   expect((await anna.api('messages', { conversation_id: cid })).messages).toEqual([])
   expect((await anna.api('state')).conversations.map((row: Answer) => row.id)).not.toContain(cid)

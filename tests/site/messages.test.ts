@@ -221,7 +221,7 @@ test("nobody reads, marks or changes in others' conversations", async () => {
     ['delete_self', { message_id: id, marker_delete: 0 }],
   ]
   for (const [action, fields] of attempts) {
-    expect(await reka.api(action, fields), action).toEqual({ ok: false, err: 'forbidden' })
+    expect(await reka.api(action, fields), action).toEqual({ ok: false, err: 'forbidden', detail: expect.any(String) })
   }
   // A message cannot be reached through a conversation of one's own either.
   const own = (await reka.api('create_self', {})).conversation.id

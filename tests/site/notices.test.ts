@@ -55,6 +55,11 @@ test('its owner lets members in, to read or to write', async () => {
     { kind: 'web_notify', title: 'Weboldal értesítések', body: 'Anna: Új album' },
   ])
 
+  // Everybody sees who has read them.
+  const device = await halvo.socket()
+  await bence.api('mark_read_fast', { ...of, consume_all: 1 })
+  expect(await device.next('seen')).toMatchObject({ cid: room.id })
+
   // What an editor sends that never loaded.
   expect(await halvo.api('conversation_visibility_set', { ...of, view: [], write: [] })).toMatchObject({ ok: false })
   await halvo.api('conversation_visibility_set', { ...of, view: ['Halvo', 'Anna'], write: [] })

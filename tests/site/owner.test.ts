@@ -55,7 +55,7 @@ test('every tool asks who is using it', async () => {
     'ban_members_list',
     'ban_member',
   ]) {
-    expect(await anna.api(`halvo_${tool}`, target), tool).toEqual({ ok: false, err: 'forbidden' })
+    expect(await anna.api(`halvo_${tool}`, target), tool).toMatchObject({ ok: false, err: 'forbidden' })
   }
 })
 
@@ -81,7 +81,7 @@ test("the owner sees everybody's devices and signs out any of them", async () =>
 
   const kick = (target_member: string) =>
     owner.api('halvo_logout_member_device', { target_member, target_device_id: device.id })
-  expect(await kick('Bence')).toEqual({ ok: false, err: 'not_found' })
+  expect(await kick('Bence')).toMatchObject({ ok: false, err: 'not_found' })
   const rest = await kick('Anna')
   expect([rest.current_revoked, named(rest.members, 'Anna')]).toMatchObject([0, { active_count: 0 }])
   expect(await anna.api('state')).toMatchObject({ err: 'session_revoked' })

@@ -25,7 +25,8 @@ test('a member changes how they are shown, and nobody passes for another', async
     [{ name: 'Anna', email: 'bence,anna@pelda.hu' }, 'bad_email'],
     [{ name: 'Anna', old_name: 'Bence' }, 'account_changed'],
   ]
-  for (const [fields, err] of refusals) expect(await save(fields), JSON.stringify(fields)).toEqual({ ok: false, err })
+  for (const [fields, err] of refusals)
+    expect(await save(fields), JSON.stringify(fields)).toMatchObject({ ok: false, err })
 
   // An address that is not sent stays, an empty one is taken away.
   await save({ name: 'Annácska 🌻' })

@@ -92,16 +92,25 @@ test('long texts fit, groups name the speaker, and authors hear of reactions unt
   const gift = (await phone.got(2))[1]
   expect([gift!.title, gift!.body]).toEqual(['Kirándulás', 'Anna: 🍋 limonádét küldött neked'])
 
+  const picture = new FormData()
+  picture.set('conversation_id', String(group))
+  picture.set('file', new File(['GIF89a'], 'tánc.gif'))
+  await anna.api('send', picture)
+  expect((await phone.got(3))[2]!.body).toBe('Anna GIF-et küldött')
+
   const { message } = await bence.api('send', { conversation_id: cid, body: 'Jó reggelt!' })
   await bence.api('react', { message_id: message.id, reaction: 'love' })
   await anna.api('react', { message_id: message.id, reaction: 'love' })
-  expect((await phone.got(3))[2]).toMatchObject({
+  expect((await phone.got(4))[3]).toMatchObject({
     kind: 'reaction',
     title: 'Anna',
     body: 'Reagált az üzenetedre: „Jó reggelt!”',
   })
   await anna.api('react', { message_id: message.id, reaction: 'love' })
-  expect(await sendLast()).toHaveLength(3)
+  const given = await bence.api('send', { conversation_id: cid, body: '[[gift:lemonade]]' })
+  await anna.api('react', { message_id: given.message.id, reaction: 'love' })
+  expect((await phone.got(5))[4]!.body).toBe('Reagált az ajándékodra')
+  expect(await sendLast()).toHaveLength(5)
 })
 
 test('whoever has muted, blocked or left is not told', async () => {

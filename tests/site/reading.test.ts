@@ -112,7 +112,7 @@ test('deliveries are noted once, for messages of others, and told to their sende
   for (const socket of [author, outsider]) await socket.next('message')
   expect(author.events.filter(({ kind }) => kind === 'seen')).toHaveLength(1)
   expect(outsider.events.filter(({ kind }) => kind === 'seen')).toEqual([])
-  expect(await bence.api('delivery_ack', { recipient: 'anna', receipts })).toEqual({
+  expect(await bence.api('delivery_ack', { recipient: 'anna', receipts })).toMatchObject({
     ok: false,
     err: 'account_changed',
   })

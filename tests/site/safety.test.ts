@@ -71,7 +71,8 @@ test('a conversation of others is closed in every way', async () => {
     bence.api('conversation_list_action', { conversation_id, action: 'pin' }),
     bence.api('conversation_probe', { conversation_id: 99_999 }),
   ]
-  for (const answer of await Promise.all(asked)) expect(answer).toEqual({ ok: false, err: 'forbidden' })
+  for (const answer of await Promise.all(asked))
+    expect(answer).toEqual({ ok: false, err: 'forbidden', detail: expect.any(String) })
 })
 
 test('a file that is too large is read to its end, then refused, and leaves nothing behind', async () => {
@@ -133,7 +134,7 @@ test('whoever is signed out while their upload comes in sends nothing', async ()
 test('while something else holds the database, writes ask for a repeat', async () => {
   const other = new Database(join(site.dataFolder, 'chat.db'))
   other.exec('BEGIN IMMEDIATE')
-  expect(await anna.api('chat_font_size_set', { size: 3 })).toEqual({ ok: false, err: 'db_busy', retry: 1 })
+  expect(await anna.api('chat_font_size_set', { size: 3 })).toMatchObject({ ok: false, err: 'db_busy', retry: 1 })
   other.exec('ROLLBACK')
   other.close()
   expect(await anna.api('chat_font_size_set', { size: 3 })).toMatchObject({ ok: true })
@@ -171,7 +172,7 @@ test('addresses, passwords and cookies are in no output', async () => {
   const other = new Database(join(site.dataFolder, 'chat.db'))
   other.exec('ALTER TABLE friendships RENAME TO elsewhere')
   const failed = await anna.api('create_private', { target: 'Bence', native_fcm_token: secret })
-  expect(failed).toEqual({ ok: false, err: 'server_error', retry: 1 })
+  expect(failed).toMatchObject({ ok: false, err: 'server_error', retry: 1 })
   other.exec('ALTER TABLE elsewhere RENAME TO friendships')
   other.close()
 

@@ -124,7 +124,7 @@ test('trouble that passes asks for another try', async () => {
   const attempt = await send({ body: 'Türelem', client_nonce: nonce })
   otherProgram.exec('ROLLBACK')
   otherProgram.close()
-  expect(attempt).toEqual({ ok: false, err: 'db_busy', retry: 1 })
+  expect(attempt).toMatchObject({ ok: false, err: 'db_busy', retry: 1 })
   expect(await send({ body: 'Türelem', client_nonce: nonce })).toMatchObject({ ok: true })
   expect(await withNonce(nonce)).toHaveLength(1)
 })

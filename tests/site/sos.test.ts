@@ -52,7 +52,10 @@ test('the owner hears of it although they want their peace, and ends it', async 
   // The newest of a device takes the place of the one before it; here without a position.
   const second = await anna.api('sos_start', { ...device, no_gps: 1, gps_denied: 1, lat: 0, lon: 0, note: 'Nincs GPS' })
   expect(await alarms()).toMatchObject([{ id: second.id, map_url: '' }])
-  expect((await phone.got(2))[1]).toMatchObject({ body: 'Azonnali segítséget kér. Nincs GPS', url: '/chat/' })
+  expect((await phone.got(2))[1]).toMatchObject({
+    body: 'Azonnali segítséget kér. Nem tudjuk, hol van: hívd fel!',
+    url: '/chat/',
+  })
   expect((await anna.api('sos_ping', { id, ...place })).err).toBe('sos_stopped')
 
   expect((await anna.api('sos_stop', { id: second.id })).err).toBe('forbidden')

@@ -112,7 +112,7 @@ test('refuses what is no story, and audiences of strangers', async () => {
   ]
   for (const [draft, err] of refused) expect(await create(anna, draft), err).toEqual({ ok: false, err })
   expect([files(), (await listed(anna)).length]).toEqual(before)
-  expect(await anna.api('story_create', new FormData())).toEqual({ ok: false, err: 'forbidden' })
+  expect(await anna.api('story_create', new FormData())).toMatchObject({ ok: false, err: 'forbidden' })
 
   const story = await storyOf(anna)
   for (const action of ['story_set_audience', 'story_delete']) {

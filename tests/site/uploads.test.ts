@@ -116,7 +116,7 @@ test('a file is for those who have its message', async () => {
   expect(answer.headers.get('content-length')).toBe(String(film.length))
 
   expect((await reka.fetch(message.file_url)).status).toBe(403)
-  expect(await (await reka.fetch(download)).json()).toEqual({ ok: false, err: 'forbidden' })
+  expect(await (await reka.fetch(download)).json()).toMatchObject({ ok: false, err: 'forbidden' })
   expect(await (await fetch(site.address + download)).json()).toEqual({ ok: false, err: 'login_required' })
   for (const file of ['../chat.db', 'chat.db', 'msg_x.webm/../../chat.db', '']) {
     const refused = await anna.fetch(`/chat/?api=download_upload&file=${encodeURIComponent(file)}`)

@@ -22,10 +22,11 @@ const bundled = async (options) => {
   return outputFiles[0].text
 }
 
-const sheet = (entry) => bundled({ entryPoints: [entry], loader: { '.svg': 'dataurl' } })
+const sheet = (entry) => bundled({ entryPoints: [entry], loader: { '.svg': 'dataurl' }, external: ['/assets/*'] })
 
-const [app, login, script] = await Promise.all([
+const [app, later, login, script] = await Promise.all([
   sheet('src/styles.css'),
+  sheet('src/later.css'),
   sheet('site/page/login.css'),
   bundled({
     entryPoints: ['tools/gallery/states.ts'],
@@ -45,7 +46,7 @@ writeFileSync(
 <body>
 <script>${script.replaceAll('</script', '<\\/script')}</script>
 <script>
-const sheets = ${JSON.stringify({ app, login }).replaceAll('<', '\\u003c')}
+const sheets = ${JSON.stringify({ app: app + later, login }).replaceAll('<', '\\u003c')}
 const name = decodeURIComponent(location.hash.slice(1))
 const style = document.createElement('style')
 document.head.append(style)

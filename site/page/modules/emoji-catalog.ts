@@ -51,7 +51,7 @@ const categories = [
   },
   {
     id: 'activities',
-    title: 'Sport és szórakozás',
+    title: 'Sport és játék',
     icon: '⚽',
     emoji: `
       ⚽ 🏀 🏈 ⚾ 🥎 🎾 🏐 🏉 🥏 🎱 🪀 🏓 🏸 🏒 🏑 🥍 🏏 🥅 ⛳ 🪁 🏹 🎣 🤿 🥊 🥋 🎽 🛹 🛼 🛷 ⛸️ 🥌 🎿 ⛷️ 🏂 🪂
@@ -82,7 +82,7 @@ const categories = [
   },
   {
     id: 'symbols',
-    title: 'Jelek',
+    title: 'Szimbólumok',
     icon: '✅',
     emoji: `
       ✅ ❌ ❎ ✔️ ✖️ ➕ ➖ ➗ ♾️ ❓ ❔ ❗ ❕ ‼️ ⁉️ ⭕ 🛑 ⛔ 🚫 📛 🔞 📵 🚭 ⚠️ 🚸 ♻️ 🔰 ⚜️ 🔱 🆗 🆒 🆕 🆓 🆙 🆘

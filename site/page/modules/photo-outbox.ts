@@ -1,10 +1,11 @@
 /**
- * Photos that wait to be sent. Each is stored on the device as soon as it is picked, and goes up when its turn comes:
- * one at a time, again and again, until the server has it or refuses it for good. A page that ends leaves the rest to
- * the next one.
+ * Photos that wait to be sent. Each is stored on the device as soon as it is picked, and shown once it is. It goes up
+ * when its turn comes: one at a time, again and again, until the server has it or refuses it for good. A page that ends
+ * leaves the rest to the next one.
  */
 import { mediaBatchNonce } from '../../../src/composer/client-nonce.ts'
 import type { PhotoOutbox, PhotoOutboxHooks, PhotoOutboxJob } from '../../../src/composer/image-runtime.ts'
+import { wait } from '../../../src/core/clock.ts'
 import { guardAsync } from '../../../src/core/guard.ts'
 import type { Message } from '../../../src/core/records.ts'
 import { num } from '../../../src/core/text.ts'
@@ -13,6 +14,8 @@ import { forgetPhoto, isStored, storedPhotos, storePhoto } from './photo-store.t
 
 const mostWaiting = 60
 const longestAgeMs = 7 * 24 * 60 * 60 * 1000
+/** A photo that takes longer to store is shown without, and says so. */
+const storeMs = 1000
 const waitMs = { first: 2000, longest: 60_000 }
 
 interface Job extends PhotoOutboxJob {
@@ -30,7 +33,13 @@ let timer = 0
 
 export function createPhotoOutbox(scope: string, hooks: PhotoOutboxHooks): PhotoOutbox {
   client = { scope, hooks }
+  addEventListener('beforeunload', askBeforeLoss)
   return { restore, enqueue, settle, wake, paint, stop, retry, dismiss }
+}
+
+/** What the device has not stored would go with the page: the browser asks the member first. */
+function askBeforeLoss(leaving: Event): void {
+  if ([...jobs.values()].some(({ isKept }) => !isKept)) leaving.preventDefault()
 }
 
 async function restore(): Promise<void> {
@@ -47,9 +56,15 @@ const enqueue: PhotoOutbox['enqueue'] = (files, meta) => {
   const batch = mediaBatchNonce()
   const photo = { ...meta, at: Date.now(), error: '', isKept: false }
   const added = files.map((file, at) => add({ ...photo, id: `${batch}_${at}`, file }))
-  for (const job of added) void store(job)
-  void run()
+  for (const job of added) void keepAndShow(job).then(run)
   return true
+}
+
+async function keepAndShow(job: Job): Promise<void> {
+  await Promise.race([store(job), wait(storeMs)])
+  if (isShown(job) || !jobs.has(job.id)) return
+  job.storageUnavailable = true
+  client?.hooks.paint(job)
 }
 
 function add(photo: Omit<Job, 'preview' | 'storageUnavailable'>): Job {
@@ -57,19 +72,22 @@ function add(photo: Omit<Job, 'preview' | 'storageUnavailable'>): Job {
   const preview = /hei[cf]$/i.test(photo.file.type || photo.file.name) ? '' : URL.createObjectURL(photo.file)
   const job = { ...photo, preview, storageUnavailable: false }
   jobs.set(job.id, job)
-  client?.hooks.paint(job)
+  if (isShown(job)) client?.hooks.paint(job)
   return job
 }
+
+const isShown = (job: Job): boolean => job.isKept || job.storageUnavailable
 
 async function store(job: Job): Promise<void> {
   const { id, cid, sender, at, file, reply, source, error } = job
   const record = { id, cid, sender, at, file, reply, source, error, scope: client?.scope ?? '' }
   const isSaved = await guardAsync(() => storePhoto(record).then(() => true), false)
-  if (!jobs.has(id)) return void guardAsync(() => forgetPhoto(id))
+  // A member who has left finds it again.
+  if (client && !jobs.has(id)) return void guardAsync(() => forgetPhoto(id))
+  const isNews = !isShown(job) || job.isKept !== isSaved
   job.isKept = isSaved
-  if (job.storageUnavailable !== isSaved) return
   job.storageUnavailable = !isSaved
-  client?.hooks.paint(job)
+  if (isNews) client?.hooks.paint(job)
 }
 
 function drop(job: Job): void {
@@ -138,7 +156,7 @@ function wake(): void {
 }
 
 function paint(conversation: number): void {
-  for (const job of jobs.values()) if (job.cid === conversation) client?.hooks.paint(job)
+  for (const job of jobs.values()) if (job.cid === conversation && isShown(job)) client?.hooks.paint(job)
 }
 
 function stop(): void {

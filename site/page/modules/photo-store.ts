@@ -1,5 +1,6 @@
 /** Where photos wait on the device. The page may end at any time; what is stored here is sent by the next one. */
 import { photoDatabase, type PhotoOutboxJob } from '../../../src/composer/image-runtime.ts'
+import { fileOf, storeFile, type StoredContent } from '../../../src/core/stored-file.ts'
 
 /** A waiting photo with the account that it belongs to. */
 export type StoredPhoto = Omit<PhotoOutboxJob, 'preview' | 'soundIntent' | 'storageUnavailable'> & { scope: string }
@@ -8,10 +9,14 @@ const store = 'photos'
 const openMs = 8000
 
 /** All of them fail when the device refuses. */
-export const storePhoto = (photo: StoredPhoto): Promise<unknown> => inStore((photos) => photos.put(photo))
+export const storePhoto = (photo: StoredPhoto): Promise<void> =>
+  storeFile(photo.file, (file) => inStore((photos) => photos.put({ ...photo, file })))
 export const forgetPhoto = (id: string): Promise<unknown> => inStore((photos) => photos.delete(id))
 export const isStored = async (id: string): Promise<boolean> => (await inStore((photos) => photos.count(id))) > 0
-export const storedPhotos = (): Promise<StoredPhoto[]> => inStore((photos) => photos.getAll())
+export const storedPhotos = async (): Promise<StoredPhoto[]> => {
+  const photos = await inStore<(StoredPhoto & { file: StoredContent })[]>((all) => all.getAll())
+  return photos.map((photo) => ({ ...photo, file: fileOf(photo.file) }))
+}
 
 async function inStore<T>(work: (photos: IDBObjectStore) => IDBRequest<T>): Promise<T> {
   const database = await open()

@@ -14,8 +14,8 @@ import { emojiCategories } from './emoji-catalog.ts'
 import { stickerFrom } from './sticker-picture.ts'
 
 const texts: Record<string, string> = {
-  load: 'A matricáid most nem tölthetők be.',
-  picture: 'Ebből a képből nem lehet matrica.',
+  load: 'A matricáidat nem sikerült betölteni. Nyisd meg újra.',
+  picture: 'Ebből a képből nem lehet matrica. Válassz másikat.',
   save: 'A matrica mentése nem sikerült. Próbáld újra.',
   remove: 'A matrica törlése nem sikerült. Próbáld újra.',
   send: 'A matrica nem ment el. Koppints rá újra.',

@@ -102,7 +102,7 @@ export const placeIn = (db: Database, memberId: number, conversationId: number):
 /** The caller's place in a conversation, for whatever only its members may do. */
 export function placeOf({ db }: Pick<Site, 'db'>, caller: Pick<Caller, 'id'>, conversationId: number): Place {
   const place = placeIn(db, caller.id, conversationId)
-  if (!place) throw new Refusal('forbidden')
+  if (!place) throw new Refusal('forbidden', { detail: 'Ezt a beszélgetést nem éred el.' })
   return place
 }
 

@@ -12,7 +12,7 @@ export const longestName = 60
 /** One line, cut where it is too long. The title of the site's own notices belongs to no other conversation. */
 export function nameFrom(typed: string, longest = longestName): string {
   const name = oneLine(typed, longest)
-  if (isRoomName(name)) throw new Refusal('bad_name', { detail: 'Ez a név foglalt.' })
+  if (isRoomName(name)) throw new Refusal('bad_name', { detail: 'Ez a név foglalt. Válassz másikat.' })
   return name
 }
 

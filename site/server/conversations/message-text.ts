@@ -6,7 +6,8 @@ const longestBody = 10_000
 
 export function messageBody(written: unknown): string {
   const body = (typeof written === 'string' ? written : '').replace(/\r\n?/g, '\n').replace(unshowable, '')
-  if (body.length > longestBody) throw new Refusal('too_long', { detail: 'Az üzenet túl hosszú.' })
+  if (body.length > longestBody)
+    throw new Refusal('too_long', { detail: 'Az üzenet túl hosszú. Küldd el több részletben.' })
   return body.trim() ? body : ''
 }
 

@@ -6,7 +6,7 @@
  */
 import type { Database } from '../ground/database.ts'
 import type { Caller, Site } from '../ground/site.ts'
-import { statusChanged, type Place } from './conversation-access.ts'
+import { memberIdsOf, statusChanged, type Place } from './conversation-access.ts'
 
 const latelySeconds = 15
 
@@ -73,11 +73,12 @@ export function markRead(
   const chosen = `member_id = ? AND conversation_id = ?${messageIds ? ' AND message_id IN (SELECT value FROM json_each(?))' : ''}`
   const values = [caller.id, place.id, ...(messageIds ? [JSON.stringify(messageIds)] : [])]
   return db.write(() => {
-    // They show who has read their messages. If everybody heard of every reader, a large group would never rest.
-    const senders = db.all(
-      `SELECT DISTINCT sender_id AS id FROM messages WHERE id IN (SELECT message_id FROM unread WHERE ${chosen})`,
-      ...values,
-    )
+    const senders = db
+      .all(
+        `SELECT DISTINCT sender_id AS id FROM messages WHERE id IN (SELECT message_id FROM unread WHERE ${chosen})`,
+        ...values,
+      )
+      .map(({ id }) => id)
     db.run(
       `INSERT OR IGNORE INTO reads (message_id, member_id, at, shown)
        SELECT message_id, member_id, ?, ? FROM unread WHERE ${chosen}`,
@@ -95,12 +96,21 @@ export function markRead(
     }
     if (changes && place.read_receipts) {
       statusChanged({ db }, place.id)
-      hub.announce(
-        { kind: 'seen', cid: place.id },
-        senders.map(({ id }) => id),
-      )
+      hub.announce({ kind: 'seen', cid: place.id }, whoSeesReaders(db, place, senders), caller.sessionId)
     }
     if (changes || place.marked_unread) hub.announce({ kind: 'state', cid: place.id }, [caller.id], caller.sessionId)
     return changes
   })
+}
+
+const smallRoom = 30
+
+/**
+ * Senders see who has read their messages, and everybody who has read the website's. If all heard of every reader, a
+ * large room would never rest: there, whoever looks at it asks each minute.
+ */
+function whoSeesReaders(db: Database, { id, type }: Place, senders: number[]): number[] {
+  if (type !== 'common') return senders
+  const members = memberIdsOf(db, id)
+  return members.length <= smallRoom ? members : senders
 }

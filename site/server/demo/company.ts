@@ -35,7 +35,7 @@ const answers: [about: RegExp, lines: string[]][] = [
 
 /** Some write in a way of their own. */
 const manners: Record<string, (line: string, reader: string) => string> = {
-  Tamás: (line, reader) => `Kedves ${reader}! ${line}${/[.!?]$/.test(line) ? '' : '.'} Üdvözlettel: Tamás`,
+  Tamás: (line, reader) => `Kedves ${reader}! ${line}${/\p{L}$/u.test(line) ? '.' : ''} Üdvözlettel: Tamás`,
   Dani: (line) => line.toLowerCase(),
 }
 

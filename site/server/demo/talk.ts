@@ -139,7 +139,7 @@ Réka: A vőlegény allergiás a lóra. Ezt még nem mondták el neki
 + Anna joy
 @ 2 hét péntek 22:47
 Anna: Kell egy vélemény. Melyik legyen a névjegyed: a lila vagy a narancs?
-Réka: Narancs! Az olyan, mint én. Hangos és reggel még nem kell
+Réka: Narancs! Az olyan, mint én. Hangos, és reggel még nem kell
 + Anna haha
 @ 1 hét vasárnap 18:42
 Réka: Megjöttek a múlt heti képek!
@@ -147,7 +147,7 @@ Réka: [lake-sunset, starry-hills, red-hills, green-forest]
 + Anna heart_eyes
 Anna: A második! Azt hogy csináltad?
 Réka: Harminc másodperc expó, és végig nem lélegeztem
-Anna: Én a képtől nem lélegzem
+Anna: Én meg a képtől nem kapok levegőt
 + Réka care
 @ 95 perce
 Réka: Hozzátok a nagy sátrat is?
@@ -234,7 +234,7 @@ Anna: Felülről jön
 Gergő: Akkor gyorsabban szárad a hajad, ha futsz.
 + Nóra haha, Lilla joy
 @ 2 hét kedd 20:31
-Nóra: Megvolt! Hat kilométer, és senki nem sérült meg, ami nálam munkahelyi ártalom, hogy figyelem
+Nóra: Megvolt! Hat kilométer, és senki nem sérült meg. Munkahelyi ártalom, hogy ezt számolom
 + Gergő muscle, Anna clap, Lilla fire
 @ 1 hét kedd 19:50
 Gergő: [forest-mist]
@@ -285,7 +285,7 @@ Tamás: Kedves Anna! Köszönöm, ezt nem tudtam. Üdvözlettel: Tamás
 + Anna care
 @ 2 hét vasárnap 08:20
 Tamás: Kedves Anna! Beérett az első paradicsom. Kettőt tettem a kapukilincsedre, zacskóban.
-Anna: Ezt kerestem a kilincsen! Isteni volt, mindkettő elfogyott reggelire
+Anna: Megtaláltam! Isteni volt, mindkettő elfogyott reggelire
 + Tamás heart
 Tamás: Ez a fajta még édesapám kertjéből való. Ha kell palánta, jövőre is lesz.
 @ 1 hét hétfő 18:15
@@ -305,7 +305,7 @@ Anna: Viszünk! Bencének kettőt
 Eszter: Anna, bejött a könyv, amit kértél. Félretettem, két hétig vár rád, utána visszaadom a szabadságát.
 Anna: Köszi! Holnap megyek érte
 @ 1 hét hétfő 17:31
-Eszter: A „holnap” tíz napja volt. Nem sürgetlek, csak a könyv kérdezte.
+Eszter: A „holnap” három napja volt. Nem sürgetlek, csak a könyv kérdezte.
 Anna: Jaj! Mondd neki, hogy szeretem
 + Eszter haha
 @ 1 hét kedd 18:02
@@ -514,9 +514,9 @@ Zsófi: Hoztam neked is szőnyeget 😇
 @ 1 hét szerda 18:05
 Weboldal: Réka új albumot nyitott a galériában: „Hajnal a stégen”
 @ 1 hét szombat 10:30
-Weboldal: Új téma a fórumban: „Ki hol sütött már kovászos kenyeret?”
+Weboldal: Új téma a fórumon: „Ki hol sütött már kovászos kenyeret?”
 @ 3 órája
-Weboldal: Megtelt a képgaléria heti válogatása, szavazz a kedvencedre!
+Weboldal: Elkészült a képgaléria heti válogatása: szavazz a kedvencedre!
 `,
   },
 ]

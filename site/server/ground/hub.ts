@@ -67,6 +67,7 @@ export function createHub(db: Database): Hub {
   const announcedAt = new Map<string, number>()
   /** Those who have not heard yet that something changed for everybody. */
   const untold = new Set<Connection>()
+  let gathering: NodeJS.Timeout | undefined
   let telling: NodeJS.Timeout | undefined
 
   const all = () => [...connections.values()].flatMap((ofMember) => [...ofMember])
@@ -97,8 +98,11 @@ export function createHub(db: Database): Hub {
     announceToAll() {
       db.afterWrite(() => {
         versionOfAll++
-        for (const connection of all()) untold.add(connection)
-        telling ??= setTimeout(tellNext, gatheringMs).unref()
+        gathering ??= setTimeout(() => {
+          gathering = undefined
+          for (const connection of all()) untold.add(connection)
+          if (!telling) tellNext()
+        }, gatheringMs).unref()
       })
     },
     version: (memberId) => `${run}.${versionOfAll}.${memberId}.${versions.get(memberId) ?? 0}`,

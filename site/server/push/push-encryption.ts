@@ -1,11 +1,9 @@
 /** Encrypts a push for one browser: the service that carries it learns nothing but its length (RFC 8291). */
 import { createCipheriv, createECDH, ECDH, hkdfSync, randomBytes } from 'node:crypto'
+import type { Subscription } from '../ground/site.ts'
 
-/** What a subscription brings along: the browser's public key and a shared secret, both base64url. */
-export interface BrowserKeys {
-  p256dh: string
-  auth: string
-}
+/** The browser's public key and a shared secret, both base64url. */
+type BrowserKeys = Pick<Subscription, 'p256dh' | 'auth'>
 
 const curve = 'prime256v1'
 /** Push services take 4096 bytes in all. */

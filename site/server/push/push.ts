@@ -2,6 +2,13 @@
  * Tells members of messages and reactions while their chat is closed: who hears of what, and in which words. Whether
  * somebody still wants to hear of it is decided when the push goes out, since by then it may have been read.
  */
+import { kvdQxParseGift } from '../../../src/appearance/gift-messages.ts'
+import {
+  isPictureFile,
+  kvdQxIsAudioFileMessage,
+  kvdQxIsGifMedia,
+  kvdQxIsVideoMessage,
+} from '../../../src/core/message-kinds.ts'
 import type { Message } from '../../../src/core/records.ts'
 import { kvdQxMessageUiLabel } from '../../../src/message-view/message-label.ts'
 import { isBlocked, placeIn } from '../conversations/conversation-access.ts'
@@ -74,8 +81,10 @@ function newsOfMessage(db: Database, memberId: number, messageId: number): Push 
     messageId,
   )
   if (!message) return null
-  const words = inWords(message)
-  return pushAbout(db, memberId, message, message.sender_id, (name) => (name ? `${name}: ${words}` : words))
+  // As its receiver reads it: the client's words are about somebody else's message when it has a sender.
+  const words = kvdQxMessageUiLabel(clientMessage(message))
+  const inGroup = message.body ? `: ${words}` : ` ${fileKind(message).object} küldött`
+  return pushAbout(db, memberId, message, message.sender_id, (name) => (name ? name + inGroup : words))
 }
 
 function newsOfReaction(db: Database, messageId: number, byId: number): Push | null {
@@ -86,23 +95,31 @@ function newsOfReaction(db: Database, messageId: number, byId: number): Push | n
     messageId,
   )
   if (!message) return null
-  const what = `az üzenetedre: „${inWords(message)}”`
+  const what = aboutOwn(message)
   const push = pushAbout(db, message.sender_id, message, byId, (name) =>
     name ? `${name} reagált ${what}` : `Reagált ${what}`,
   )
   return push && { ...push, kind: 'reaction' }
 }
 
-/** As its receiver reads it: the client's words are about somebody else's message when it has a sender. */
-const inWords = ({ body, file, file_name, file_mime, audio_duration }: Row): string =>
-  kvdQxMessageUiLabel({
-    sender: 'other',
-    body,
-    file_url: fileAddress(file),
-    file_name,
-    file_mime,
-    audio_duration,
-  } as Message)
+const clientMessage = ({ body, file, file_name, file_mime, audio_duration }: Row): Message =>
+  ({ sender: 'other', body, file_url: fileAddress(file), file_name, file_mime, audio_duration }) as Message
+
+/** The first that fits is taken, in the client's order. */
+const fileKinds = [
+  { fits: kvdQxIsAudioFileMessage, object: 'hangüzenetet', own: 'a hangüzenetedre' },
+  { fits: kvdQxIsVideoMessage, object: 'videót', own: 'a videódra' },
+  { fits: kvdQxIsGifMedia, object: 'GIF-et', own: 'a GIF-edre' },
+  { fits: isPictureFile, object: 'képet', own: 'a képedre' },
+  { fits: () => true, object: 'fájlt', own: 'a fájlodra' },
+]
+
+const fileKind = (message: Row) => fileKinds.find(({ fits }) => fits(clientMessage(message)))!
+
+function aboutOwn(message: Row): string {
+  if (kvdQxParseGift(message.body)) return 'az ajándékodra'
+  return message.body ? `az üzenetedre: „${message.body}”` : fileKind(message).own
+}
 
 /**
  * Null for a member who does not want to be told. `say` gets the name of the one who did it, '' where the title names

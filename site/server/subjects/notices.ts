@@ -24,7 +24,8 @@ export const notices: Subject = {
 
 function roomForOwner(site: Site, { caller, fields }: Request): number {
   const { id, type } = placeOf(site, caller, int(fields, 'conversation_id'))
-  if (type !== 'common' || !isOwner(caller.name)) throw new Refusal('forbidden', { detail: 'Ezt csak Halvo állítja.' })
+  if (type !== 'common' || !isOwner(caller.name))
+    throw new Refusal('forbidden', { detail: 'Ezt csak Halvo állíthatja be.' })
   return id
 }
 

@@ -110,7 +110,7 @@ async function issueCode(site: Site, { caller, fields }: Request): Promise<Answe
 }
 
 const inWords = (code: string) =>
-  `Ideiglenes belépési kódod: ${code}. 24 óráig érvényes, belépéskor saját jelszót kell megadnod.`
+  `Ideiglenes belépési kódod: ${code}. 24 óráig érvényes, és belépéskor saját jelszót választasz.`
 
 /** Answers how many devices have got it. */
 async function pushCode({ db, push }: Site, memberId: number, code: string): Promise<number> {

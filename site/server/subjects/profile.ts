@@ -77,11 +77,12 @@ export const isAddress = (email: string): boolean =>
 function keepPicture({ db, hub, settings }: Site, { caller, files }: Request): Answer {
   const file = files.find(({ field }) => field === 'avatar')
   if (!file) throw new Refusal('bad_request')
-  if (file.size > largestPictureBytes) throw new Refusal('file_too_big', { detail: 'A kép túl nagy.' })
+  if (file.size > largestPictureBytes)
+    throw new Refusal('file_too_big', { detail: 'A kép túl nagy. Válassz kisebbet.' })
   const picture = readJpeg(readFileSync(file.path))
-  if (!picture) throw new Refusal('bad_type', { detail: 'Csak JPEG kép lehet.' })
+  if (!picture) throw new Refusal('bad_type', { detail: 'Ebből a képből nem lehet profilkép. Válassz másikat.' })
   if (Math.max(picture.width, picture.height) > longestPictureSide) {
-    throw new Refusal('file_too_big', { detail: 'A kép túl nagy.' })
+    throw new Refusal('file_too_big', { detail: 'A kép túl nagy. Válassz kisebbet.' })
   }
   const name = `${randomBytes(16).toString('hex')}.jpg`
   writeFileSync(join(settings.avatarFolder, name), picture.plain, { mode: 0o600, flush: true })

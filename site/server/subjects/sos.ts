@@ -102,7 +102,7 @@ function inWords({ db }: Site, id: number): { title: string; body: string; url: 
   const map = mapAddress(alarm.lat, alarm.lon)
   return {
     title: `🚨 SOS: ${alarm.display_name}`,
-    body: map ? 'Azonnali segítséget kér. Koppints a térképért!' : `Azonnali segítséget kér. ${alarm.note}`.trim(),
+    body: `Azonnali segítséget kér. ${map ? 'Koppints a térképért!' : 'Nem tudjuk, hol van: hívd fel!'}`,
     url: map || '/chat/',
   }
 }

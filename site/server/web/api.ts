@@ -5,7 +5,7 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { noteDevice } from '../accounts/devices.ts'
 import { int } from '../ground/fields.ts'
-import { Refusal } from '../ground/refusal.ts'
+import { detailOf, Refusal } from '../ground/refusal.ts'
 import { reportFailure } from '../ground/report.ts'
 import type { Site } from '../ground/site.ts'
 import { type Action, type Answer, StoredFile, type Subject } from '../ground/subject.ts'
@@ -139,9 +139,12 @@ function sendRecord(reply: FastifyReply, status: number, record: Answer): Promis
 
 /** A refusal speaks for itself; anything else passes, so the client may try again. */
 export function sendFailure(reply: FastifyReply, place: string, failure: unknown): Promise<FastifyReply> {
-  if (failure instanceof Refusal) return sendRecord(reply, 200, { ok: false, err: failure.code, ...failure.fields })
+  if (failure instanceof Refusal) {
+    return sendRecord(reply, 200, { ok: false, err: failure.code, ...detailOf(failure.code), ...failure.fields })
+  }
   reportFailure(place, failure)
-  return sendRecord(reply, 500, { ok: false, err: isBusy(failure) ? 'db_busy' : 'server_error', retry: 1 })
+  const err = isBusy(failure) ? 'db_busy' : 'server_error'
+  return sendRecord(reply, 500, { ok: false, err, ...detailOf(err), retry: 1 })
 }
 
 export function sendStoredFile(reply: FastifyReply, { folder, name, headers }: StoredFile): FastifyReply {

@@ -1,12 +1,12 @@
 /** Records a boomerang while the member holds the shutter, and hands it over once it has played back. */
 import { clamp } from '../../core/clamp.ts'
-import { say, drawForCapture, stopTracks, type Camera, type LoopCapture, type LoopGesture } from './camera.ts'
+import { videoFile } from '../ground/camera-recorder.ts'
+import { aborted } from '../ground/waits.ts'
 import { updateControls } from './camera-controls.ts'
 import { deliverCapture } from './camera-delivery.ts'
-import { videoFile } from '../ground/camera-recorder.ts'
+import { say, drawForCapture, stopTracks, type Camera, type LoopCapture, type LoopGesture } from './camera.ts'
 import { finishCaptureFlash, prepareCaptureFlash } from './flash.ts'
 import { filled, filmForwards, longestMs, playBackwards, startFilm, takeFrame, type LoopFilm } from './loop-film.ts'
-import { aborted } from '../ground/waits.ts'
 
 export async function recordBoomerang(camera: Camera, gesture: LoopGesture, startedAt: number): Promise<void> {
   const { dialog, part } = camera

@@ -4,7 +4,15 @@
  */
 import { publish } from '../../core/page.ts'
 import { ignoreSecondTap } from '../../core/second-tap.ts'
+import { createRenderer } from '../effects/effect-renderer.ts'
+import { videoTypesFor } from '../ground/camera-recorder.ts'
+import { fileAddress, linkSheet } from '../module-folder.ts'
 import { recordBoomerang, advanceProgress } from './boomerang.ts'
+import { recordVideo, showRecordingTime, takePhoto } from './camera-capture.ts'
+import { updateControls } from './camera-controls.ts'
+import { dismissCamera } from './camera-delivery.ts'
+import { buildCameraDialog } from './camera-dialog.ts'
+import { startCamera } from './camera-stream.ts'
 import {
   backHook,
   isFilmingLoop,
@@ -16,19 +24,11 @@ import {
   type CameraMode,
   type StoryCameraOptions,
 } from './camera.ts'
-import { recordVideo, showRecordingTime, takePhoto } from './camera-capture.ts'
-import { updateControls } from './camera-controls.ts'
-import { dismissCamera } from './camera-delivery.ts'
-import { buildCameraDialog } from './camera-dialog.ts'
-import { videoTypesFor } from '../ground/camera-recorder.ts'
-import { startCamera } from './camera-stream.ts'
-import { closeLibrary, installEffectRail, loadCatalogue, readBookmarks } from './effect-rail.ts'
 import { failEffect } from './effect-choice.ts'
-import { createRenderer } from '../effects/effect-renderer.ts'
-import { darkenHidden, pressFlash } from './flash.ts'
+import { closeLibrary, installEffectRail, loadCatalogue, readBookmarks } from './effect-rail.ts'
 import { compareLamp, refreshFlashButton } from './flash-button.ts'
+import { darkenHidden, pressFlash } from './flash.ts'
 import { installLoopGesture } from './loop-gesture.ts'
-import { fileAddress, linkSheet } from '../module-folder.ts'
 
 export type { StoryCameraOptions } from './camera.ts'
 

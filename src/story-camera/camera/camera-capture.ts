@@ -1,8 +1,8 @@
 /** Photos and videos, taken from what the member sees: the effect is part of them. */
-import { drawForCapture, say, stopTracks, type Camera, type VideoClip } from './camera.ts'
+import { encodeJpeg, encodePoster, makeRecorder, videoFile } from '../ground/camera-recorder.ts'
 import { updateControls } from './camera-controls.ts'
 import { deliverCapture } from './camera-delivery.ts'
-import { encodeJpeg, encodePoster, makeRecorder, videoFile } from '../ground/camera-recorder.ts'
+import { drawForCapture, say, stopTracks, type Camera, type VideoClip } from './camera.ts'
 import { finishCaptureFlash, prepareCaptureFlash } from './flash.ts'
 
 const framesPerSecond = 25

@@ -1,7 +1,7 @@
 /** Brings buttons, labels and marks in line with the camera's state, after every change of it. */
+import { natural } from '../effects/packaged-effects.ts'
 import { isFilmingLoop, isLocked, type Camera } from './camera.ts'
 import { refreshFlashButton } from './flash-button.ts'
-import { natural } from '../effects/packaged-effects.ts'
 
 const modes = ['loop', 'photo', 'video'] as const
 const shutterLabels = { loop: 'Boomerang felvétele', photo: 'Fotó', video: 'Felvétel' }

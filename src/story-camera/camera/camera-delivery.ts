@@ -1,9 +1,9 @@
 /** The end of an opening: everything is let go, and what was captured goes to the story composer. */
 import { guard } from '../../core/guard.ts'
 import { publish } from '../../core/page.ts'
-import { type Camera, type BackHook, backHook, cancelLoop, discardClip, stopTracks } from './camera.ts'
-import { releaseCamera } from './camera-stream.ts'
 import { loopPreview } from '../ground/loop-preview.ts'
+import { releaseCamera } from './camera-stream.ts'
+import { type Camera, type BackHook, backHook, cancelLoop, discardClip, stopTracks } from './camera.ts'
 
 export interface Closing {
   /** Marks the camera as closed, which ends all that listens and waits. */

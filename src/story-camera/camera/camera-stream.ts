@@ -1,10 +1,10 @@
 /** The way from the phone's camera to the dialog, and what happens when it breaks. */
 import { guard } from '../../core/guard.ts'
-import { cancelLoop, discardClip, say, stopTracks, trackOf, type Camera } from './camera.ts'
 import { updateControls } from './camera-controls.ts'
+import { cancelLoop, discardClip, say, stopTracks, trackOf, type Camera } from './camera.ts'
 import { takeThumbnail } from './effect-buttons.ts'
-import { dropFlash, finishCaptureFlash, flashFailure } from './flash.ts'
 import { refreshFlashButton } from './flash-button.ts'
+import { dropFlash, finishCaptureFlash, flashFailure } from './flash.ts'
 import { readTorch, torchOff } from './torch.ts'
 
 interface Start {

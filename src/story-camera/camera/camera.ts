@@ -1,10 +1,10 @@
 /** One opening of the story camera: what its files share. It ends for good when `closed` aborts. */
 import { pageGlobal } from '../../core/page.ts'
 import { turns, type Turns } from '../../core/turns.ts'
-import type { CameraParts } from './camera-dialog.ts'
-import type { Surface } from '../ground/drawing-surface.ts'
-import { builtInEffects, natural, type StoryEffect } from '../effects/packaged-effects.ts'
 import type { EffectRenderer, PreparedEffect } from '../effects/effect-renderer.ts'
+import { builtInEffects, natural, type StoryEffect } from '../effects/packaged-effects.ts'
+import type { Surface } from '../ground/drawing-surface.ts'
+import type { CameraParts } from './camera-dialog.ts'
 
 export interface StoryCameraOptions {
   /** Whose story it is: keeps the bookmarks of members apart. */

@@ -1,9 +1,9 @@
 /** The round buttons of the rail and the tiles of the library, one of each for an effect. */
 import { build, html } from '../../core/text.ts'
-import { isMirrored, type Camera } from './camera.ts'
-import { drawCover, makeSurface } from '../ground/drawing-surface.ts'
 import { createEffectSwatch } from '../effects/effect-swatch.ts'
 import type { StoryEffect } from '../effects/packaged-effects.ts'
+import { drawCover, makeSurface } from '../ground/drawing-surface.ts'
+import { isMirrored, type Camera } from './camera.ts'
 
 const thumbnailSide = 96
 

@@ -1,7 +1,7 @@
 /** The camera's caption of an effect, with the name of whoever made it. */
 import { build, html, isRecord } from '../../core/text.ts'
-import { followModeSwipes } from './mode-swipes.ts'
 import { builtInEffects } from '../effects/packaged-effects.ts'
+import { followModeSwipes } from './mode-swipes.ts'
 
 const site = 'Talvenor'
 const longestName = 80

@@ -1,7 +1,7 @@
 /** The chosen effect: centred in the rail, where it is the shutter, and drawn as soon as it is ready. */
-import { cancelLoop, discardClip, isLocked, isMirrored, say, type Camera } from './camera.ts'
-import { updateControls } from './camera-controls.ts'
 import { natural, type StoryEffect } from '../effects/packaged-effects.ts'
+import { updateControls } from './camera-controls.ts'
+import { cancelLoop, discardClip, isLocked, isMirrored, say, type Camera } from './camera.ts'
 
 export async function selectEffect(camera: Camera, effect: StoryEffect): Promise<void> {
   if (camera.closed.aborted || isLocked(camera) || effect.id === camera.effectId) return

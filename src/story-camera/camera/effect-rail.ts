@@ -1,12 +1,12 @@
 /** Choosing effects: by swiping the rail, with the arrow keys, or in the library that holds them all. */
-import { parseJson } from '../../core/text.ts'
 import { recall, tryRemember } from '../../core/device-store.ts'
-import { isLocked, type Camera } from './camera.ts'
-import { updateControls } from './camera-controls.ts'
+import { parseJson } from '../../core/text.ts'
 import { loadEffects } from '../effects/effect-catalogue.ts'
+import { builtInEffects, natural, type StoryEffect } from '../effects/packaged-effects.ts'
+import { updateControls } from './camera-controls.ts'
+import { isLocked, type Camera } from './camera.ts'
 import { addEffectButtons } from './effect-buttons.ts'
 import { centredEffect, centreEffect, selectEffect } from './effect-choice.ts'
-import { builtInEffects, natural, type StoryEffect } from '../effects/packaged-effects.ts'
 
 const restMs = 110
 

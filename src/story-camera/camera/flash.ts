@@ -1,10 +1,10 @@
 /** The flash: off, on, or automatic, which lights the lamp for a capture in the dark and for no longer. */
-import { say, trackOf, type Camera, type FlashTake, type TorchSwitch } from './camera.ts'
-import { updateControls } from './camera-controls.ts'
 import { drawCover, makeSurface } from '../ground/drawing-surface.ts'
+import { nextCameraFrame, waitUntil } from '../ground/waits.ts'
+import { updateControls } from './camera-controls.ts'
+import { say, trackOf, type Camera, type FlashTake, type TorchSwitch } from './camera.ts'
 import { hasFlash } from './flash-button.ts'
 import { applyTorch, canSwitchTorch, readTorch } from './torch.ts'
-import { nextCameraFrame, waitUntil } from '../ground/waits.ts'
 
 export const flashFailure = 'A vakut nem sikerült átkapcsolni.'
 const applyMs = 1500

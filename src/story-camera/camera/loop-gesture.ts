@@ -1,6 +1,6 @@
 /** Holding the shutter records a boomerang: with a finger, a mouse button, Space or Enter. */
-import { cancelLoop, isFilmingLoop, isLocked, type Camera, type LoopGesture } from './camera.ts'
 import { recordBoomerang } from './boomerang.ts'
+import { cancelLoop, isFilmingLoop, isLocked, type Camera, type LoopGesture } from './camera.ts'
 
 /** When it happened, on the page's monotonic clock. */
 const timeOf = ({ timeStamp }: Event): number => {

@@ -1,7 +1,7 @@
 /** Choosing the excerpt by hand: on the line of the whole track, on the timeline, or with the arrow keys. */
 import { clamp } from '../../core/clamp.ts'
-import { centerView, editEdge, lengthOf, moveTo, type Excerpt, type Handle } from './excerpt.ts'
 import type { ExcerptPlayer } from './excerpt-player.ts'
+import { centerView, editEdge, lengthOf, moveTo, type Excerpt, type Handle } from './excerpt.ts'
 
 interface Drag {
   pointer: number

@@ -1,8 +1,8 @@
 /** Plays the chosen excerpt over and over, and a video story silently along with it. */
 import { clamp } from '../../core/clamp.ts'
 import { turns } from '../../core/turns.ts'
-import { lengthOf, type Excerpt } from './excerpt.ts'
 import type { StageSource } from '../story-layer.ts'
+import { lengthOf, type Excerpt } from './excerpt.ts'
 
 const tickMs = 40
 

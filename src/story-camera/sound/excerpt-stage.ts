@@ -1,7 +1,7 @@
 /** The story behind the excerpt editor, dimmed, with the music's sticker as it will stand there. */
 import { fitInside, mediaSize } from '../ground/media-size.ts'
-import type { PaintStory } from './sound-panel.ts'
 import type { StageSource, StoryLayerSpec } from '../story-layer.ts'
+import type { PaintStory } from './sound-panel.ts'
 
 const longestSide = 1000
 

@@ -1,6 +1,6 @@
 /** The music library: the site's tracks, our own, and the member's excerpts, to hear, to mark and to choose from. */
-import bookmarkIcon from '../../../art/icons/bookmark.svg'
 import backIcon from '../../../art/icons/back.svg'
+import bookmarkIcon from '../../../art/icons/bookmark.svg'
 import folder from '../../../art/icons/folder.svg'
 import musicIcon from '../../../art/icons/music.svg'
 import { icon } from '../../core/icons.ts'

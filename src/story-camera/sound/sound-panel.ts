@@ -1,8 +1,8 @@
 /** The story's sound panel, as far as its pages share it: mixer, music library, excerpt editor and voice-over. */
+import type { StageSource } from '../story-layer.ts'
 import type { ChannelKey, StoryMix } from './audio-mix.ts'
 import type { Audition } from './audition.ts'
 import type { PreviewMedia } from './preview-visual.ts'
-import type { StageSource } from '../story-layer.ts'
 
 /** Composes the story at a moment, in milliseconds. The visual stands in for the composer's own media. */
 export type PaintStory = (canvas: HTMLCanvasElement, elapsed: number, visual?: StageSource) => void

@@ -1,7 +1,7 @@
 /** The sound panel's picture of the story, which plays with the mix as it is being made. */
 import { turns } from '../../core/turns.ts'
-import { createStoryAudioMix, storyStillDuration, type StoryAudioMix } from './audio-mix.ts'
 import { fitInside, mediaSize } from '../ground/media-size.ts'
+import { createStoryAudioMix, storyStillDuration, type StoryAudioMix } from './audio-mix.ts'
 import type { SoundPanel, SoundPreview } from './sound-panel.ts'
 
 const paintMs = 32

@@ -1,10 +1,10 @@
 /** The sticker that shows a story's music: its cover, title and artist, in the style that the member chose. */
-import type { StoryMusicTrack } from './audio-mix.ts'
 import { drawCover, makeSurface } from '../ground/drawing-surface.ts'
 import { loadPicture } from '../ground/load-picture.ts'
 import { mediaSize } from '../ground/media-size.ts'
-import { musicArt } from './music-sticker-art.ts'
 import type { LayerPlacement, StoryLayerSpec } from '../story-layer.ts'
+import type { StoryMusicTrack } from './audio-mix.ts'
+import { musicArt } from './music-sticker-art.ts'
 
 type Labelled = Pick<StoryMusicTrack, 'name' | 'artist'>
 

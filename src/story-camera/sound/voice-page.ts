@@ -3,9 +3,9 @@ import microphoneIcon from '../../../art/icons/microphone.svg'
 import stopIcon from '../../../art/icons/stop.svg'
 import { icon } from '../../core/icons.ts'
 import { fill, html } from '../../core/text.ts'
+import { whenPageRests } from '../ground/page-rest.ts'
 import { audioBuffer, level, type StoryVoiceTrack } from './audio-mix.ts'
 import { clock } from './clip-wav.ts'
-import { whenPageRests } from '../ground/page-rest.ts'
 import type { SoundPanel, StartPage } from './sound-panel.ts'
 
 interface Capture {

@@ -1,7 +1,7 @@
 /** Stickers that move: a drawn one that beats, flickers or sways, with sparkles that rise behind it. */
 import { makeSurface } from '../ground/drawing-surface.ts'
-import { sticker, symbolArt, symbolSide, type Sticker, type SymbolKey } from './sticker-art.ts'
 import type { LayerPainter } from '../story-layer.ts'
+import { sticker, symbolArt, symbolSide, type Sticker, type SymbolKey } from './sticker-art.ts'
 
 export const motions = {
   love: 'Dobogó szív',

@@ -1,6 +1,6 @@
 /** Makes a sticker of a photo: whole, as a circle or a heart, or with the subject cut out, by a worker or by hand. */
-import { build, html } from '../../core/text.ts'
 import { clamp } from '../../core/clamp.ts'
+import { build, html } from '../../core/text.ts'
 import { fitInside, longerSide } from '../ground/media-size.ts'
 import { cutAlong, cutSubject, photoCanvas, shapePhoto } from './photo-sticker.ts'
 import { cropInk, sticker } from './sticker-art.ts'

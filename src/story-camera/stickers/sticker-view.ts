@@ -2,8 +2,8 @@
 import gallery from '../../../art/icons/picture.svg'
 import { icon } from '../../core/icons.ts'
 import { build, html, type Markup } from '../../core/text.ts'
-import type { Sticker } from './sticker-art.ts'
 import type { StoryPerson } from '../story-layer.ts'
+import type { Sticker } from './sticker-art.ts'
 
 export type Category = 'home' | 'motion' | 'mine' | 'emoji'
 

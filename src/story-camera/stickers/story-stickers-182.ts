@@ -2,8 +2,8 @@
  * The sheet of the story editor that offers stickers: ready-made ones, moving ones, the member's own, emoji, labels, and
  * what can be cut out of a photo. Whatever is chosen ends as one layer for the story.
  */
-import gif from '../../../art/icons/gif.svg'
 import back from '../../../art/icons/back.svg'
+import gif from '../../../art/icons/gif.svg'
 import smile from '../../../art/icons/smile.svg'
 import star from '../../../art/icons/star-filled.svg'
 import own from '../../../art/icons/sticker.svg'
@@ -11,15 +11,15 @@ import { icon } from '../../core/icons.ts'
 import { tabWithin } from '../../core/layer-keys.ts'
 import { build, html } from '../../core/text.ts'
 import { heldFrame } from '../ground/held-frame.ts'
-import { linkSheet } from '../module-folder.ts'
-import { editPhoto } from './photo-editor.ts'
 import { followHandle } from '../ground/sheet-handle.ts'
+import { linkSheet } from '../module-folder.ts'
+import type { StoryLayerSpec, StoryPerson, StudioPage } from '../story-layer.ts'
+import { editPhoto } from './photo-editor.ts'
 import type { Sticker } from './sticker-art.ts'
 import { fillEmoji, fillMotions } from './sticker-grids.ts'
 import { fillHome } from './sticker-home.ts'
 import { fillLibrary } from './sticker-library.ts'
 import type { Category, PickerView } from './sticker-view.ts'
-import type { StoryLayerSpec, StoryPerson, StudioPage } from '../story-layer.ts'
 
 export interface StickerPickerOptions {
   dialog: HTMLDialogElement

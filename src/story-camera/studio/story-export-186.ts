@@ -2,12 +2,12 @@
  * Renders an edited story into the file that is published: a picture when nothing in it moves or sounds, else a video
  * that is recorded while the story plays once.
  */
-import { createStoryAudioMix, storyStillDuration, type StoryMix } from '../sound/audio-mix.ts'
 import { encodeJpeg } from '../ground/camera-recorder.ts'
 import { makeSurface } from '../ground/drawing-surface.ts'
 import { longerSide, mediaSize } from '../ground/media-size.ts'
-import { aborted, makeStoryRecorder, recordStory } from './record-story.ts'
+import { createStoryAudioMix, storyStillDuration, type StoryMix } from '../sound/audio-mix.ts'
 import type { StageSource, StoryStage } from '../story-layer.ts'
+import { aborted, makeStoryRecorder, recordStory } from './record-story.ts'
 
 export interface StoryExport {
   file: Blob

@@ -4,9 +4,9 @@
  */
 import { clamp } from '../../core/clamp.ts'
 import { fitInside, mediaSize, scaledCanvas } from '../ground/media-size.ts'
+import type { LayerSurface, StageSource, StoryLayer, StoryLayerSpec, StoryStage } from '../story-layer.ts'
 import { createStageEffects } from './stage-effects.ts'
 import { followGestures } from './stage-gestures.ts'
-import type { LayerSurface, StageSource, StoryLayer, StoryLayerSpec, StoryStage } from '../story-layer.ts'
 
 export { mediaSize }
 

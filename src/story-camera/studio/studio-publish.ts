@@ -2,11 +2,11 @@
  * Publishing an edited story: it is rendered into new media, which the chat's own save then takes in place of the picked
  * file. Should that save fail, the chat opens a new composer, and the edit, held here meanwhile, goes back onto it.
  */
-import type { StoryMix } from '../sound/audio-mix.ts'
 import type { StoryEffect } from '../effects/effects-185.ts'
+import type { StoryMix } from '../sound/audio-mix.ts'
+import type { StoryLayer, StoryStage } from '../story-layer.ts'
 import { deliverStory } from './story-delivery-182.ts'
 import { exportStory } from './story-export-186.ts'
-import type { StoryLayer, StoryStage } from '../story-layer.ts'
 import type { ComposerParts } from './studio-screen.ts'
 import type { StudioSound } from './studio-sound.ts'
 

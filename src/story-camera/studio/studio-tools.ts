@@ -1,19 +1,19 @@
 /** What the editor's tools open, and what of it ends up on the story. */
 import pencil from '../../../art/icons/edit.svg'
 import bin from '../../../art/icons/trash.svg'
-import type { StoryMix } from '../sound/audio-mix.ts'
 import { icon } from '../../core/icons.ts'
 import { html } from '../../core/text.ts'
 import { mediaSize } from '../ground/media-size.ts'
-import { openStoryEffects } from './story-effects-185.ts'
-import type { StageSource, StoryLayer, StoryLayerSpec } from '../story-layer.ts'
+import type { StoryMix } from '../sound/audio-mix.ts'
 import { openSoundMixer } from '../sound/story-mix-186.ts'
 import { makeMusicSticker } from '../sound/story-music-editor-186.ts'
 import { openStickerPicker } from '../stickers/story-stickers-182.ts'
+import type { StageSource, StoryLayer, StoryLayerSpec } from '../story-layer.ts'
 import { openTextEditor } from '../text/story-text-182.ts'
+import { peopleFrom } from '../text/text-people.ts'
+import { openStoryEffects } from './story-effects-185.ts'
 import { openSheet, type StudioPages } from './studio-page.ts'
 import type { EditedStory } from './studio-publish.ts'
-import { peopleFrom } from '../text/text-people.ts'
 
 export interface Studio extends EditedStory {
   audience: HTMLButtonElement

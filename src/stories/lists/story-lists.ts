@@ -1,0 +1,198 @@
+/**
+ * Keeps the lists of stories current: the device's, the server's while somebody can see them, and what leaves them after
+ * a day.
+ */
+import { chat } from '../../core/chat.ts'
+import { followers } from '../../core/followers.ts'
+import { guard, guardAsync } from '../../core/guard.ts'
+import { same } from '../../core/names.ts'
+import { page, qxPageVisible } from '../../core/page.ts'
+import { isAlike } from '../../core/text.ts'
+import { api } from '../../core/transport.ts'
+import { turns } from '../../core/turns.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/after-paint.ts'
+import { kvdChatStoryTransaction, type StoryOperation } from './device-stories.ts'
+import {
+  kvdChatStory,
+  kvdChatStoryLifetime,
+  kvdChatStoryOnServer,
+  kvdChatStoryOwner,
+  kvdChatStoryServerItem,
+  kvdChatStoryTime,
+  type DeviceStory,
+  type Story,
+} from './story-model.ts'
+import { kvdChatStoryPreferenceKey } from './story-preferences.ts'
+import { isOwnStory, kvdChatStoryVisible } from './visible-stories.ts'
+
+const pollMs = 15_000
+
+const changed = followers()
+const expired = followers()
+
+/** Follows every change that members can see: repaint, or close what shows a story that is gone. */
+export const onStoriesChanged = changed.add
+/** Follows the moment at which a story's day is over. */
+export const onStoryExpired = expired.add
+
+const serverAnswers = turns()
+const deviceAnswers = turns()
+let pollTimer = 0
+let expiryTimer = 0
+
+export function installStories(): void {
+  document.addEventListener('visibilitychange', kvdChatStorySync)
+  // Without the network others' stories went away: the state that is loaded now brings them back.
+  addEventListener('online', () => (kvdChatStory.refreshedAt = 0))
+  addEventListener('storage', ({ key }) => key === kvdChatStoryPreferenceKey() && takeOtherTabsPreferences())
+}
+
+/** Another tab has written them: to write from the copy of this one would take that back. */
+function takeOtherTabsPreferences(): void {
+  kvdChatStory.preferences = null
+  kvdChatStoryRefresh()
+}
+
+/**
+ * Goes by the account and the mode of now, and asks the server for its list when it is time. To be called whenever
+ * another view shows: without a view that has stories the poll rests.
+ */
+export function kvdChatStorySync(): void {
+  clearTimeout(pollTimer)
+  const owner = kvdChatStoryOwner()
+  const server = kvdChatStoryOnServer()
+  if (owner !== kvdChatStory.owner || server !== kvdChatStory.server) changeAccount(owner, server)
+  if (!owner || !server || !qxPageVisible() || !storiesShow()) return
+  // The device's copy of the state doesn't say what can be done with others' stories.
+  if (chat.state?._offline_cached) return
+  // The clock may have been set back since.
+  const remaining = pollMs - Math.abs(Date.now() - kvdChatStory.refreshedAt)
+  if (remaining <= 0 && !kvdChatStory.saving) void kvdChatStoryLoadList(owner)
+  pollTimer = window.setTimeout(kvdChatStorySync, remaining > 0 ? remaining : pollMs)
+}
+
+let startsSoon = false
+
+/** The same for whoever paints: at the start of the page the conversations come first. */
+export function syncStoriesWithView(): void {
+  if (kvdChatStory.owner) return kvdChatStorySync()
+  if (startsSoon) return
+  startsSoon = true
+  kvdQxAfterPaintOrTimeoutV685(() => {
+    startsSoon = false
+    kvdChatStorySync()
+  })
+}
+
+function storiesShow(): boolean {
+  if (kvdChatStory.dialog?.open) return true
+  if (chat.current) return chat.currentConv?.type === 'private'
+  return ['chats', 'people'].includes(page.panel.dataset.chatHomePage ?? '')
+}
+
+function changeAccount(owner: string, server: boolean): void {
+  clearTimeout(expiryTimer)
+  const { dialog, editor, composer, archive, camera, creator } = kvdChatStory
+  for (const open of [dialog, editor, composer, archive?.dialog, camera, creator]) guard(() => open?.close())
+  serverAnswers.end()
+  deviceAnswers.end()
+  Object.assign(kvdChatStory, {
+    owner,
+    server,
+    items: [],
+    localItems: [],
+    loaded: false,
+    status: '',
+    selectionOwner: '',
+    refreshedAt: 0,
+    preferences: null,
+    outroPhotos: null,
+  } satisfies Partial<typeof kvdChatStory>)
+  if (owner) void loadFirst(owner, server)
+}
+
+async function loadFirst(owner: string, server: boolean): Promise<void> {
+  const load = async () => {
+    await kvdChatStoryLoadLocal(owner)
+    return true
+  }
+  if ((await guardAsync(load, false)) || server || !isCurrent(owner, server)) return
+  kvdChatStory.status = 'A helyi történet nem tölthető be.'
+  kvdChatStoryRefresh()
+}
+
+/** Whether what was begun for an account in one mode still counts. */
+export const isCurrent = (owner: string, server: boolean): boolean =>
+  same(owner, kvdChatStoryOwner()) && server === kvdChatStoryOnServer()
+
+/** Loads the device's list, after writing to it when there is something to write. Fails as the device does. */
+export async function kvdChatStoryLoadLocal(
+  owner: string,
+  operation: Exclude<StoryOperation, 'archive'> = 'list',
+  record?: DeviceStory | { id: string },
+): Promise<void> {
+  const isNewest = deviceAnswers.begin()
+  const stories = await kvdChatStoryTransaction(operation, owner, record)
+  if (!isNewest() || owner !== kvdChatStoryOwner()) return
+  const { items, loaded, server } = kvdChatStory
+  take({ items, localItems: stories, loaded: loaded || !server })
+}
+
+/** Without an answer only the member's own stories stay: whether the others may still be seen, the server knows. */
+export async function kvdChatStoryLoadList(owner: string): Promise<void> {
+  const isNewest = serverAnswers.begin()
+  kvdChatStory.refreshedAt = Date.now()
+  const { ok, stories } = await api<{ stories: unknown }>('story_list', {}, 'GET')
+  if (!isNewest() || !isCurrent(owner, true)) return
+  // A page that goes out of sight gives its requests up, which says nothing about the stories.
+  if (!ok && !qxPageVisible()) return void (kvdChatStory.refreshedAt = 0)
+  const { items, localItems, loaded } = kvdChatStory
+  take({
+    items: ok && Array.isArray(stories) ? stories.filter(kvdChatStoryServerItem) : items.filter(isOwnStory),
+    localItems,
+    loaded: loaded || ok,
+  })
+}
+
+/** Takes lists that were loaded. Mostly they are the known ones, and nobody needs to look again. */
+function take(lists: Pick<typeof kvdChatStory, 'items' | 'localItems' | 'loaded'>): void {
+  const { items, localItems, loaded } = kvdChatStory
+  if (isAlike(lists, { items, localItems, loaded })) return
+  Object.assign(kvdChatStory, lists)
+  kvdChatStoryRefresh()
+}
+
+/** Takes up what the server has stored. A list that was asked for before doesn't know it, and is dropped. */
+export function takeStoredStory(story: Story, isNew: boolean): void {
+  const { items } = kvdChatStory
+  serverAnswers.end()
+  kvdChatStory.refreshedAt = Date.now()
+  kvdChatStory.items = isNew
+    ? [story, ...items.filter(({ id }) => id !== story.id)]
+    : items.map((known) => (known.id === story.id ? story : known))
+}
+
+/** Takes a member's stories away at once: they are blocked. */
+export function kvdChatStoryHidePeer(name: string): void {
+  serverAnswers.end()
+  kvdChatStory.items = kvdChatStory.items.filter((story) => !same(story.owner, name))
+  kvdChatStoryRefresh()
+}
+
+/** Tells everybody who shows stories that something is different, now and when the next story's day is over. */
+export function kvdChatStoryRefresh(): void {
+  clearTimeout(expiryTimer)
+  const stories = kvdChatStoryVisible()
+  if (stories.length) {
+    const left = Math.min(...stories.map(kvdChatStoryTime)) + kvdChatStoryLifetime - Date.now()
+    // A clock that is far behind would make it longer than a timer can be.
+    expiryTimer = window.setTimeout(expire, Math.min(Math.max(0, left), kvdChatStoryLifetime))
+  }
+  changed.tell()
+}
+
+async function expire(): Promise<void> {
+  expired.tell()
+  if (!kvdChatStoryOnServer()) await guardAsync(() => kvdChatStoryLoadLocal(kvdChatStoryOwner()))
+  kvdChatStoryRefresh()
+}
