@@ -16,7 +16,7 @@ import { installStoryEffects } from './stories/story-effects.ts'
 import { asksForAction, createApi, sendFailure, sendStoredFile } from './web/api.ts'
 import { installAppPackage } from './web/app-package.ts'
 import { longestFileBytes, readText } from './web/form.ts'
-import { installPages } from './web/pages.ts'
+import { installPages, sendDeadEnd } from './web/pages.ts'
 import { installRealtime, installSocket, socketOptions } from './web/realtime.ts'
 import { stateSubject } from './web/state.ts'
 import { installStaticFiles } from './web/static-files.ts'
@@ -58,15 +58,15 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     if (failure instanceof Refusal) {
       // Its own codes say more: a player that asks for more than there is learns that it has all.
       const status = problem instanceof Refusal ? 403 : problem.statusCode!
-      return reply.code(status).type('text/plain; charset=utf-8').send('Ez nem érhető el. Menj vissza a chathez.')
+      return sendDeadEnd(reply.code(status), site.settings.release, 'Ez nem érhető el')
     }
     reportFailure('request', failure)
-    return reply.code(500).type('text/plain; charset=utf-8').send('Hiba történt. Próbáld újra egy kicsit később.')
+    return sendDeadEnd(reply.code(500), site.settings.release, 'Hiba történt', 'Próbáld újra egy kicsit később.')
   })
   app.setNotFoundHandler((request, reply) =>
     asksForAction(request)
       ? sendFailure(reply, 'request', new Refusal('not_found'))
-      : reply.code(404).type('text/plain; charset=utf-8').send('Nincs ilyen oldal. Menj vissza a chathez.'),
+      : sendDeadEnd(reply.code(404), site.settings.release, 'Nincs ilyen oldal'),
   )
 
   const all = [stateSubject(subjects), ...subjects]

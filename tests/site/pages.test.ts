@@ -12,6 +12,14 @@ test('the root leads to the chat, query and all, and tells the release itself', 
   expect(await release.text()).toMatch(/^chat-web-[0-9a-f]{12}$/)
 })
 
+test('whoever looks at a wrong address gets a way back, a picture that is missing only a word', async () => {
+  const answer = (accept: string) => fetch(`${site.address}/nowhere`, { headers: { accept } })
+  const looked = await answer('text/html,*/*')
+  expect([looked.status, looked.headers.get('content-type')]).toEqual([404, 'text/html; charset=utf-8'])
+  expect(await looked.text()).toContain('action="/chat/"')
+  expect(await (await answer('image/webp')).text()).toBe('Nincs ilyen oldal.')
+})
+
 test('an address names only parts that the app has', async () => {
   for (const part of ['constructor', '__proto__', 'valueOf']) {
     expect(await (await ask(`/chat/?pwa=${part}`)).text(), part).toContain('kvdQxLoginCard')

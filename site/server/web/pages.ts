@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { entryPath } from '../../../src/core/loaders/packaged-files.ts'
 import { cameraImportMap } from '../../../src/story-camera/import-map.ts'
+import { deadEndPage } from '../../page/dead-end.ts'
 import { loginPage } from '../../page/login.ts'
 import { chatPage } from '../../page/shell.ts'
 import { themeAlbumsPage } from '../../page/theme-albums.ts'
@@ -128,6 +129,14 @@ function sendChat(site: Site, request: FastifyRequest, reply: FastifyReply, call
 function sendLogin(site: Site, reply: FastifyReply, options: Parameters<typeof loginPage>[0]): Promise<FastifyReply> {
   reply.header('Cache-Control', 'no-store')
   return sendPage(reply, loginPage({ release: site.settings.release, ...options }))
+}
+
+/** A whole page for whoever looks at it; what asks for a picture or a script gets the words alone. */
+export function sendDeadEnd(reply: FastifyReply, release: string, title: string, hint = ''): Promise<FastifyReply> {
+  reply.header('Cache-Control', 'no-store')
+  const isLookedAt = String(reply.request.headers.accept).includes('text/html')
+  if (isLookedAt) return sendPage(reply, deadEndPage(title, hint, release))
+  return sendText(reply.type('text/plain; charset=utf-8'), `${title}. ${hint}`.trim())
 }
 
 export function sendPage(reply: FastifyReply, page: string, realtimeUrl = ''): Promise<FastifyReply> {
