@@ -11,7 +11,7 @@ import { kvdQxIsMobileSendLike } from '../core/device-platform.ts'
 import { forget, recall, remember } from '../core/device-store.ts'
 import { same } from '../core/names.ts'
 import { refreshComposer } from './composer-size.ts'
-import { composerInput, composerMaxLength, withoutHalfSign } from './rich-input.ts'
+import { composerInput, composerMaxLength, kvdQxMoveCaretToEnd, withoutHalfSign } from './rich-input.ts'
 
 /** Phones write slowly while their keyboard works. */
 const delayMs = { phone: 360, desktop: 260 }
@@ -53,8 +53,14 @@ function storeDraft(conversationId: number, text: string): boolean {
 const written = (): string => aside ?? composerInput()?.value ?? ''
 
 function write(text: string): void {
-  if (aside === null) composerInput()!.value = text
-  else aside = text
+  if (aside !== null) {
+    aside = text
+    return
+  }
+  const box = composerInput()!
+  box.value = text
+  // The caret would stand at the beginning.
+  if (document.activeElement === box) kvdQxMoveCaretToEnd(box)
 }
 
 /** Makes room in the box. The text is a draft like any other until it comes back. */
@@ -118,9 +124,16 @@ function replacePart(text: string): void {
   if (changed === draft || storeDraft(owner, changed)) part = text
 }
 
-/** Saves at once: the conversation is left, or a lock is about to empty the box. */
+/** Saves at once: the conversation is left. */
 export function qxSaveDraftFor(conversationId: number): void {
   if (conversationId && conversationId === owner) saveDraft()
+}
+
+/** A lock empties the box. That the box is empty then says nothing of the draft. */
+export function putTextAway(): void {
+  saveDraft()
+  owner = 0
+  composerInput()!.value = ''
 }
 
 function saveWaitingDraft(): void {

@@ -3,7 +3,7 @@
  * box is kept as the conversation's draft and comes back when the lock goes.
  */
 import { refreshComposer } from '../composer/composer-size.ts'
-import { qxRestoreDraftFor, qxSaveDraftFor } from '../composer/drafts.ts'
+import { putTextAway, qxRestoreDraftFor } from '../composer/drafts.ts'
 import { focusComposer } from '../composer/keyboard.ts'
 import { composerInput, kvdQxMoveCaretToEnd, type ComposerInput } from '../composer/rich-input.ts'
 import { chat } from '../core/chat.ts'
@@ -62,8 +62,7 @@ const momentMs = 5000
 function lock(box: ComposerInput, placeholder: string): void {
   if (!box.readOnly) {
     interrupted = { conversation: document.activeElement === page.inp ? chat.current : 0, at: Date.now() }
-    qxSaveDraftFor(chat.current)
-    box.value = ''
+    putTextAway()
     box.readOnly = true
     refreshComposer()
   }

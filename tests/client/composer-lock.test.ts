@@ -71,6 +71,21 @@ test('words survive the lost network: the lock takes them out of the box and giv
   expect([box().value, document.activeElement], 'the member writes on').toEqual(['Félkész mondat', page.inp])
 })
 
+test('words survive also when the member looks at the list, and in again, before the network is back', () => {
+  open(privateWith('Bence', 1))
+  box().value = 'Félkész mondat'
+  textTypedIn(1)
+  friendGate.kvdChatFriendAwaitingState = true
+  kvdQxEnsureBlockedNotice()
+  Object.assign(chat, { current: 0, currentConv: null })
+  kvdQxSyncBlockedComposer()
+  expect(box().readOnly, 'the list has no lock').toBe(false)
+  open(privateWith('Bence', 1))
+  friendGate.kvdChatFriendAwaitingState = false
+  kvdQxSyncBlockedComposer()
+  expect(box().value).toBe('Félkész mondat')
+})
+
 test('a page that has just started looks locked only when the server is not there to ask', async () => {
   chat.state = sampleState({ _offline_cached: 1, _cached_private_view_ids: [1] })
   open(privateWith('Bence', 1))

@@ -185,9 +185,12 @@ describe('drafts', () => {
 describe('a text that could not be sent', () => {
   test('comes back before what was written since', () => {
     type('b')
+    box().focus()
     giveTextBack(a, 'a')
     expect(box().value).toBe('a\nb')
     expect(draftOf(a)).toBe('a\nb')
+    document.execCommand('insertText', false, '!')
+    expect(box().value, 'and the member writes on').toBe('a\nb!')
   })
 
   test('becomes a draft when its conversation is left or locked, or the box is too small', () => {

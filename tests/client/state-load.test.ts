@@ -164,6 +164,16 @@ test('a group that has ended is left, but not for one state that lacks it', asyn
   expect([chat.current, inHomeMode()]).toEqual([0, true])
 })
 
+test('a private conversation stays open while its first words are being looked for', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const empty = privateWith('Bence', 9, { last: null })
+  chat.qxPendingPrivateConvs.set(9, empty)
+  Object.assign(chat, { current: 9, currentConv: empty })
+  stateLoad.qxActiveConvLastKnown = empty
+  for (let round = 0; round < 6; round++) await load(sampleState({ conversations: [] }))
+  expect(chat.current).toBe(9)
+})
+
 test('the open conversation loads what a state says it has missed', async () => {
   const open = group(3, ['Bence'], { message_change_key: 'k1' })
   chat.current = 3

@@ -191,12 +191,12 @@ const everybody = (db: Database): Member[] => allMembers(db).sort(byShownName)
 const byName = <T>(members: Member[], value: (member: Member) => T): Record<string, T> =>
   Object.fromEntries(members.map((member) => [member.name, value(member)]))
 
+/** For members who have chosen none: all see them in the same one, and a new community is not grey. */
+const firstColours = ['blue', 'orange', 'green', 'purple', 'rose', 'cyan', 'gold', 'fuchsia', 'teal', 'indigo', 'red']
+
 /** Always in the same order: clients compare the map as text. */
 const bubbleColours = (members: Member[]): Record<string, string> =>
-  byName(
-    members.filter(({ bubble_color }) => bubble_color),
-    ({ bubble_color }) => bubble_color,
-  )
+  byName(members, ({ id, bubble_color }) => bubble_color || firstColours[id % firstColours.length])
 
 /** How the member stands to others, by their ids. */
 const friendshipsOf = ({ db }: Site, memberId: number): Map<number, string> =>
