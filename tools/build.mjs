@@ -134,7 +134,7 @@ const bundles = [
 
 /**
  * Makes the client's two classic scripts of its modules. What both use lies in app.js, which hands it to later.js in a
- * variable named after its content: scripts of different releases don't find each other.
+ * variable named after its content: scripts of different releases don't find each other, and the second does nothing.
  */
 async function writeClient() {
   const modules = join(out, 'client')
@@ -156,7 +156,8 @@ async function writeClient() {
     },
   }
   const entryPoints = [join(modules, 'later.js')]
-  await esbuild.build({ ...script, entryPoints, plugins: [fromApp], outfile: 'build/assets/later.js' })
+  const onlyWithApp = { banner: { js: `window.${shared}&&function(){` }, footer: { js: '}()' } }
+  await esbuild.build({ ...script, ...onlyWithApp, entryPoints, plugins: [fromApp], outfile: 'build/assets/later.js' })
 }
 
 /** Runs the networks of site/vision. Of the package's variants this one works in every browser. */

@@ -11,7 +11,7 @@ export function ensurePackages() {
   const installed = join(root, 'node_modules/.package-lock.json')
   if (existsSync(installed) && sameVersions(installed, join(root, 'package-lock.json'))) return
   console.log('Installing packages …')
-  const npm = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+  const npm = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32',

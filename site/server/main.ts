@@ -10,7 +10,7 @@ import { createHub } from './ground/hub.ts'
 import { openKeyedHash } from './ground/keyed-hash.ts'
 import { readSettings, WrongSetting, type Settings } from './ground/settings.ts'
 import type { Site } from './ground/site.ts'
-import { ensureMembers, nameOwner } from './members/members.ts'
+import { allMembers, ensureMembers, nameOwner } from './members/members.ts'
 import { createPresence } from './members/presence.ts'
 import { createPushNews } from './push/push.ts'
 import { subjects } from './subjects.ts'
@@ -25,8 +25,11 @@ async function main(): Promise<void> {
   const address = await app.listen({ host: settings.host, port: settings.port })
 
   if (community) startCompany(site, community.memberIds)
-  const invitation = community && `\nPróbáld ki Anna, Réka vagy Bence nevével. A közös jelszavuk: ${community.password}`
-  console.log(`A chat itt érhető el: ${address}/chat/${invitation ?? ''}`)
+  console.log(`A chat itt érhető el: ${address}/chat/`)
+  if (community) console.log(`Próbáld ki Anna, Réka vagy Bence nevével. A közös jelszavuk: ${community.password}`)
+  else if (!allMembers(site.db).length) {
+    console.log('Még senki sem léphet be. Így lesznek tagok: CHAT_MEMBERS="Név:jelszó,Név:jelszó" npm start')
+  }
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void stop(app, site))
 }
 

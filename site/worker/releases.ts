@@ -43,7 +43,10 @@ export async function keepFiles(addresses: readonly URL[], cacheName: string): P
   const cache = await caches.open(cacheName)
   await Promise.all(
     addresses.map(async ({ href }) => {
-      if (!(await cache.match(href, { ignoreVary: true }))) await cache.add(href)
+      if (await cache.match(href, { ignoreVary: true })) return
+      const answer = await fetch(href)
+      if (answer.status !== 200) throw new Error(`${href} answered ${answer.status}`)
+      await cache.put(href, answer)
     }),
   )
 }

@@ -8,7 +8,7 @@ import { KVD_QXCHAT_BEER_BODY, type Gift } from '../appearance/gift-messages.ts'
 import { chat } from '../core/chat.ts'
 import { page } from '../core/page.ts'
 import { sendIntent } from './composer-guards.ts'
-import { mediaSend } from './media-send.ts'
+import { mediaSend, tellBusy } from './media-send.ts'
 import { nonceOf, type OfflineQueueItem } from './send-queue.ts'
 import { kvdQxChatSoundsV1 } from './sound-cues.ts'
 
@@ -16,8 +16,12 @@ const afterTextPressMs = 1000
 const afterTextSendMs = 650
 
 /** The gift that this press on the send button sends, if it does. */
-export const giftOf = (press: Event | undefined): Gift | null =>
-  press && kvdQxCanStartQuickGiftV1(press) ? quickGift() : null
+export function giftOf(press: Event | undefined): Gift | null {
+  const gift = press && kvdQxCanStartQuickGiftV1(press) ? quickGift() : null
+  if (!gift || !mediaSend.qxSending) return gift
+  tellBusy()
+  return null
+}
 
 export const giftContent = ({ id, token }: Gift): Partial<OfflineQueueItem> => ({
   body: id === 'beer' ? KVD_QXCHAT_BEER_BODY : token,
@@ -38,8 +42,8 @@ function kvdQxCanStartQuickGiftV1(press: Event): boolean {
   const isOnButton = press.target instanceof Node && page.send?.contains(press.target) === true
   const isWriting = kvdQxComposerComposingV1 || kvdQxComposerPendingInputV1
   const pressedOnText = kvdQxSendPointerIntentV1?.text && isLately(kvdQxSendPointerIntentV1, afterTextPressMs)
-  const isSending = mediaSend.qxSending || isLately(kvdQxLastNonGiftSendV1, afterTextSendMs)
-  return isSingleClick && isOnButton && !isWriting && !pressedOnText && !isSending
+  const hasJustSent = isLately(kvdQxLastNonGiftSendV1, afterTextSendMs)
+  return isSingleClick && isOnButton && !isWriting && !pressedOnText && !hasJustSent
 }
 
 /** Plays a gift's own sound at its moment of the flight. */

@@ -38,7 +38,7 @@ export interface PhotoOutboxJob extends Omit<PhotoOutboxMeta, 'soundIntent'> {
   soundIntent?: SoundIntent
   /** Why it was refused, '' while it waits. */
   error: string
-  /** Only this page holds it. */
+  /** The device has refused it: only this page holds it. */
   storageUnavailable: boolean
 }
 

@@ -12,7 +12,6 @@ import { page } from '../core/page.ts'
 import { kvdQxHomeStateChangedV770 } from '../core/state-refresh.ts'
 import { mediaBatchNonce } from './client-nonce.ts'
 import { kvdQxMarkNonGiftSendV1 } from './composer-guards.ts'
-import { kvdQxMaybeCompressImageFile } from './image-runtime.ts'
 import { kvdQxValidMediaFiles } from './media-kinds.ts'
 import { kvdPhotoQueuePicked } from './photo-outbox.ts'
 import { sendFilesNow } from './queue-flush.ts'
@@ -49,7 +48,7 @@ export async function kvdQxSendPickedMediaNow(
   const accepted = kvdQxValidMediaFiles(files)
   if (!accepted.length || !conversation) return
   if (kvdPhotoQueuePicked(accepted, conversation, replyTo)) return
-  if (mediaSend.qxSending) return void kvdAlert('Még úton van egy másik fájl. Ezt utána küldheted el.')
+  if (mediaSend.qxSending) return tellBusy()
   mediaSend.qxSending = true
   markBusy(source)
   running = guardAsync(() => sendBatch(accepted, conversation, replyTo)).then(() => {
@@ -58,6 +57,8 @@ export async function kvdQxSendPickedMediaNow(
   })
   await running
 }
+
+export const tellBusy = (): void => void kvdAlert('Még úton van egy fájl. Ezt utána küldheted el.')
 
 /** Of the attach buttons the one that is at work says so. */
 function markBusy(button: HTMLElement | null): void {
@@ -76,8 +77,7 @@ async function sendBatch(files: readonly File[], conversation: number, replyTo?:
   const nonces = files.map((_, at) => `${batch}_${at}`)
   for (const nonce of nonces) goingUp.add(nonce)
   for (const [at, file] of files.entries()) {
-    const prepared = await kvdQxMaybeCompressImageFile(file)
-    await kvdQxOfflineQueueMediaFile(prepared, conversation, reply, '', nonces[at]!)
+    await kvdQxOfflineQueueMediaFile(file, conversation, reply, '', nonces[at]!)
   }
   kvdQxChatSoundsV1.sent(cue)
   if (!isOpen) await guardAsync(() => ask.selectConv(conversation))

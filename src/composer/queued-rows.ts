@@ -8,7 +8,7 @@ import { guard, guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { build, html } from '../core/text.ts'
-import { forceLogBottom, kvdQxClearManualBottomHold } from '../message-view/log-scroll.ts'
+import { forceLogBottom, kvdQxClearManualBottomHold, kvdQxIsNearBottom } from '../message-view/log-scroll.ts'
 import { addMessages } from '../message-view/message-row.ts'
 import { findRow, messageRows, type MessageRow } from '../message-view/row-lookup.ts'
 import { isConfirmed } from './confirmed-nonces.ts'
@@ -83,7 +83,11 @@ async function showStoredFile(item: OfflineQueueItem): Promise<void> {
   const file = await guardAsync(() => kvdQxOfflineMediaGet(item.file_key ?? ''))
   reading.delete(nonce)
   const stillWaits = rowOfNonce(nonce)?.dataset.offlinePending === '1'
-  if (file && stillWaits) paint([{ ...item, local_url: URL.createObjectURL(file) }])
+  if (!file || !stillWaits) return
+  const isAtEnd = kvdQxIsNearBottom()
+  paint([{ ...item, local_url: URL.createObjectURL(file) }])
+  // It has grown.
+  if (isAtEnd) forceLogBottom()
 }
 
 export const rowOfNonce = (nonce: string): MessageRow | null => findRow((row) => row.dataset.clientNonce === nonce)

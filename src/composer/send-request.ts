@@ -7,6 +7,7 @@ import { kvdQxFinitePositiveNumber } from '../core/message-kinds.ts'
 import type { ApiResult, Message } from '../core/records.ts'
 import { api, apiForm } from '../core/transport.ts'
 import { stillOf } from './film-still.ts'
+import { kvdQxMaybeCompressImageFile } from './image-runtime.ts'
 import { kvdQxOfflineMediaGet } from './media-files.ts'
 import { nonceOf, type OfflineQueueItem } from './send-queue.ts'
 
@@ -35,7 +36,7 @@ export function sendTextItem(item: OfflineQueueItem): Promise<SendAnswer> {
 /** Fails when the device can't read the file. */
 export async function sendFileItem(item: OfflineQueueItem): Promise<SendAnswer> {
   const file = await kvdQxOfflineMediaGet(item.file_key ?? '')
-  return file ? sendFile(item, file) : { ok: false, err: 'offline_file_missing' }
+  return file ? sendFile(item, await kvdQxMaybeCompressImageFile(file)) : { ok: false, err: 'offline_file_missing' }
 }
 
 export async function sendFile(item: OfflineQueueItem, file: VoiceFile): Promise<SendAnswer> {

@@ -9,7 +9,7 @@ import { page } from '../core/page.ts'
 import { withIndex } from '../core/recording-index.ts'
 import { turns } from '../core/turns.ts'
 import { kvdQxPauseOtherAudio } from '../message-view/voice-card.ts'
-import { kvdQxSendPickedMediaNow, kvdQxWaitForFreeSendSlot } from './media-send.ts'
+import { kvdQxSendPickedMediaNow, kvdQxWaitForFreeSendSlot, tellBusy } from './media-send.ts'
 import type { VoiceFile } from './send-request.ts'
 import { kvdQxChatSoundsV1, soundPause } from './sound-cues.ts'
 
@@ -125,7 +125,10 @@ function kvdQxVoiceRecorderReset(): void {
 /** Other files may be on their way: if they take too long, the recording stays where it is. */
 export async function kvdQxSendRecordedVoiceMessage(): Promise<void> {
   const { file, conversationId } = state
-  if (!file || !(await kvdQxWaitForFreeSendSlot()) || state.file !== file) return
+  if (!file) return
+  const isFree = await kvdQxWaitForFreeSendSlot()
+  if (state.file !== file) return
+  if (!isFree) return tellBusy()
   kvdQxVoiceRecorderReset()
   await kvdQxSendPickedMediaNow([file], page.voiceRecBtn, conversationId)
 }

@@ -89,7 +89,7 @@ export function installLater(): void {
 export async function loadLaterWhenIdle(delay = afterStartMs): Promise<void> {
   if (!address) return
   await wait(delay)
-  const load = async () => (await loadRooms()) || loadLaterWhenIdle(againAfterMs)
+  const load = async () => (await loadRooms()) || isOutdated || loadLaterWhenIdle(againAfterMs)
   whenIdle(() => void load(), idleWithinMs)
 }
 
@@ -143,7 +143,10 @@ async function fetchRooms(): Promise<boolean> {
   sheet.href = script.src.replace('.js', '.css')
   await Promise.all([add(script), add(sheet)])
   isOutdated = !startRooms
-  if (!startRooms) throw new Error('later.js belongs to another release')
+  if (!startRooms) {
+    sheet.remove()
+    return false
+  }
   removeEventListener('click', holdPress, true)
   startRooms()
   return true

@@ -32,7 +32,7 @@ const newGroup: ListItem = {
 function chip(conversation: Conversation): ListItem {
   const { id } = conversation
   const title = convTitle(conversation) || 'Beszélgetés'
-  const open = id === chat.current
+  const open = id > 0 && id === chat.current
   return {
     key: String(id),
     signature: `${open}|${title}`,

@@ -54,8 +54,8 @@ function showOpenConversation(news: News): void {
   const conversation = listed ?? knownRecord(id)
   chat.currentConv = conversation
   if (listed) noteListed(listed)
-  else if (!askAgain(conversation !== null) && !isEmptyPrivate(id) && stateLoad.qxActiveConvLastKnown?.id === id) {
-    // It was listed once, and now it stays away: the group has ended, or the member is no longer in it.
+  else if (!askAgain(conversation !== null) && conversation?.type === 'group') {
+    // It stays away: the group has ended, or the member is no longer in it. A private one may only have no messages.
     return kvdQxReturnToChatList()
   }
   if (!conversation) return keepConversationView(id)
@@ -68,9 +68,6 @@ function showOpenConversation(news: News): void {
   void refreshSeenStatusFast(false)
   if (!chat.qxOpeningConv) loadNews(conversation, news)
 }
-
-/** The server lists no private conversation without messages, however long somebody looks for the first words. */
-const isEmptyPrivate = (id: number): boolean => chat.qxPendingPrivateConvs.has(id)
 
 /** A conversation that the state lacks may be too new for it, or its loss a passing trouble of the server. */
 function knownRecord(id: number): Conversation | null {

@@ -34,10 +34,13 @@ const shownPictures = 4
 
 const reactionTarget = (group: MediaGroup): number =>
   num(group.reaction_target_id) || num(kvdQxMediaGroupItemIds(group)[0])
-const seenTarget = (group: MediaGroup): number => num(group.seen_target_id) || num(kvdQxMediaGroupItemIds(group).at(-1))
 
 /** One of its pictures is still on its way up. */
 const isPending = (group: MediaGroup): boolean => group.items.some((item) => num(item._send_pending) > 0)
+
+/** None before all are sent: the faces would come and go with every picture. */
+const seenTarget = (group: MediaGroup): number =>
+  isPending(group) ? 0 : num(group.seen_target_id) || num(kvdQxMediaGroupItemIds(group).at(-1))
 
 /** What the row's element knows of its album beside the attributes. */
 export function keepGroup(row: MessageRow, group: MediaGroup): void {

@@ -54,10 +54,22 @@ function endOfRows(log: HTMLElement): Element | null {
   return isMessageRow(child) ? null : child
 }
 
+/** One that the server has now stays above those that still wait, although it has their second behind it. */
+function standsRight(row: MessageRow): boolean {
+  const order = kvdQxRowOrderIdV734(row)
+  if (row.parentElement !== page.log || !isConfirmed(order)) return false
+  const rows = messageRows()
+  const place = rows.indexOf(row)
+  const hasId = (other: MessageRow) => isConfirmed(kvdQxRowOrderIdV734(other))
+  const last = rows.slice(0, place).findLast(hasId)
+  const next = rows.slice(place + 1).find(hasId)
+  return (!last || kvdQxRowOrderIdV734(last) < order) && (!next || kvdQxRowOrderIdV734(next) > order)
+}
+
 /** Puts a row in its place; one that is in the log already moves there. */
 export function insertMsgSorted(row: MessageRow): void {
   const { log } = page
-  if (!log) return
+  if (!log || standsRight(row)) return
   const end = endOfRows(log)
   const before = (sibling: Element | null | undefined): MessageRow | null => {
     let other = sibling

@@ -132,7 +132,7 @@ describe('a batch', () => {
     // This page may end at any moment.
     expect(await kvdQxOfflineMediaGet(kvdQxOfflineQueueLoad()[0]!.file_key!)).toBeDefined()
     await kvdQxSendPickedMediaNow([film('másik.mp4')])
-    expect(document.body.textContent).toContain('Még úton van egy másik fájl.')
+    expect(document.body.textContent).toContain('Még úton van egy fájl.')
     const isFree = kvdQxWaitForFreeSendSlot()
     answer()
     await sending
@@ -321,10 +321,14 @@ describe('photos', () => {
 
   test('are shown together once the device has them, sent beside other files, and kept until the server has them', async () => {
     site.answer('send', new Error('no network'))
+    const pictures = () => page.log.querySelectorAll('.is-sending').length
+    const drawn: number[] = []
+    new MutationObserver(() => drawn.push(pictures())).observe(page.log, { childList: true })
     mediaSend.qxSending = true
     await kvdQxSendPickedMediaNow(photos)
     mediaSend.qxSending = false
-    await vi.waitFor(() => expect(page.log.querySelectorAll('.is-sending')).toHaveLength(3))
+    await vi.waitFor(() => expect(pictures()).toBe(3))
+    expect(drawn[0]).toBe(3)
     expect(rows()).toHaveLength(1)
     expect(await storedPhotos()).toHaveLength(3)
 

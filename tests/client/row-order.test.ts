@@ -36,6 +36,15 @@ test('confirmed messages stand by their id, waiting ones by their second, notice
   expect(order()).toBe('5 c1 c2 c3 7 9 notice')
 })
 
+test('what the server has now stays above what still waits, and below what it had before', () => {
+  for (const id of ['c1', 'c2', 'c3']) addMsg(at(id, 0, { client_nonce: id }))
+  addMsg(at(5, 3, { client_nonce: 'c1' }))
+  expect(order()).toBe('5 c2 c3')
+  addMsg(at(6, 4))
+  addMsg(at(7, 5, { client_nonce: 'c2' }))
+  expect(order()).toBe('5 c3 6 7')
+})
+
 test('a row that is in its place stays there', async () => {
   const [first, last] = [addMsg(at(1, 0)), addMsg(at(2, 0))]
   const changes = new MutationObserver(() => {})

@@ -164,12 +164,10 @@ test('a group that has ended is left, but not for one state that lacks it', asyn
   expect([chat.current, inHomeMode()]).toEqual([0, true])
 })
 
-test('a private conversation stays open while its first words are being looked for', async () => {
+test('a private conversation stays open without messages, which the states then lack', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const empty = privateWith('Bence', 9, { last: null })
-  chat.qxPendingPrivateConvs.set(9, empty)
-  Object.assign(chat, { current: 9, currentConv: empty })
-  stateLoad.qxActiveConvLastKnown = empty
+  chat.current = 9
+  await load(sampleState({ conversations: [privateWith('Bence', 9)] }))
   for (let round = 0; round < 6; round++) await load(sampleState({ conversations: [] }))
   expect(chat.current).toBe(9)
 })

@@ -72,6 +72,7 @@ test('a recording goes where it was begun, and waits while other files are on th
   part('SendBtn').click()
   await vi.waitFor(() => expect(part('Preview').classList.contains('is-sending')).toBe(false))
   expect([recorder.file?.size, site.asked('send').length]).toEqual([expect.any(Number), 0])
+  expect(document.body.textContent).toContain('Még úton van egy fájl.')
   mediaSend.qxSending = false
   part('SendBtn').click()
   await vi.waitFor(() => expect(site.asked('send')).toHaveLength(1))

@@ -76,6 +76,18 @@ test('a new release leaves the one before it, and what belongs to others', async
   expect(await names()).toEqual(expect.arrayContaining(['kvd-chat-sounds-v1', 'kvd-pelorix-cache-chat-web-2']))
 })
 
+test('what the site has of another release is never kept for the one that was asked for', async () => {
+  await openChat()
+  await until(() => page.evaluate(() => navigator.serviceWorker.controller !== null))
+  const other = 'chat-web-000000000000'
+  const answer = (path: string) => page.evaluate(async (path) => (await fetch(path)).ok, path)
+  expect(await answer(`/assets/later.js?v=${other}`)).toBe(true)
+  const [release = ''] = /chat-web-\w+/.exec(await page.content()) ?? []
+  await answer(`/assets/login.css?v=${release}`)
+  await until(async () => (await stored()).includes('/assets/login.css'))
+  expect(await page.evaluate(() => caches.keys())).not.toContain(`kvd-pelorix-cache-${other}`)
+})
+
 test('the login page is never stored, and removes the page of whoever was signed in before', async () => {
   await openChat()
   await until(chatPageStored)

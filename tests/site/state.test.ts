@@ -141,6 +141,8 @@ test("everybody sees a member's new colour", async () => {
   expect(answer).toMatchObject({ ok: true, color, bubble_colors: { Anna: color } })
   expect(await anna.api('set_bubble_color', { color: 'red;}' })).toMatchObject({ ok: false, err: 'bad_request' })
   expect((await bence.api('state')).bubble_colors).toEqual(answer.bubble_colors)
+  // Who has chosen none has one all the same, which is not the neighbour's.
+  expect(new Set(Object.values(answer.bubble_colors)).size).toBeGreaterThan(1)
 })
 
 test('a name that every object knows is a name like others', async () => {

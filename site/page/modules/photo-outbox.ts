@@ -14,13 +14,14 @@ import { forgetPhoto, isStored, storedPhotos, storePhoto } from './photo-store.t
 
 const mostWaiting = 60
 const longestAgeMs = 7 * 24 * 60 * 60 * 1000
-/** A photo that takes longer to store is shown without, and says so. */
+/** Photos that take longer to store are shown without. They say so only when the device refuses them. */
 const storeMs = 1000
 const waitMs = { first: 2000, longest: 60_000 }
 
 interface Job extends PhotoOutboxJob {
   /** The device has stored it. When it is gone from there, another tab has sent it. */
   isKept: boolean
+  isShown: boolean
 }
 
 /** The account's name for what is stored, and the client; undefined while nobody may send. */
@@ -46,7 +47,7 @@ async function restore(): Promise<void> {
   const photos = await guardAsync(storedPhotos, [])
   for (const { scope, ...photo } of photos) {
     if (Date.now() - photo.at > longestAgeMs) void guardAsync(() => forgetPhoto(photo.id))
-    else if (scope === client?.scope && !jobs.has(photo.id)) add({ ...photo, isKept: true })
+    else if (scope === client?.scope && !jobs.has(photo.id)) add({ ...photo, isKept: true, isShown: true })
   }
   void run()
 }
@@ -54,17 +55,20 @@ async function restore(): Promise<void> {
 const enqueue: PhotoOutbox['enqueue'] = (files, meta) => {
   if (jobs.size >= mostWaiting) return false
   const batch = mediaBatchNonce()
-  const photo = { ...meta, at: Date.now(), error: '', isKept: false }
+  const photo = { ...meta, at: Date.now(), error: '', isKept: false, isShown: false }
   const added = files.map((file, at) => add({ ...photo, id: `${batch}_${at}`, file }))
-  for (const job of added) void keepAndShow(job).then(run)
+  void keepAndShow(added).then(run)
   return true
 }
 
-async function keepAndShow(job: Job): Promise<void> {
-  await Promise.race([store(job), wait(storeMs)])
-  if (isShown(job) || !jobs.has(job.id)) return
-  job.storageUnavailable = true
-  client?.hooks.paint(job)
+/** Together: an album that grew picture by picture would flicker. */
+async function keepAndShow(added: readonly Job[]): Promise<void> {
+  await Promise.race([Promise.all(added.map(store)), wait(storeMs)])
+  for (const job of added) {
+    if (!jobs.has(job.id)) continue
+    job.isShown = true
+    client?.hooks.paint(job)
+  }
 }
 
 function add(photo: Omit<Job, 'preview' | 'storageUnavailable'>): Job {
@@ -72,11 +76,9 @@ function add(photo: Omit<Job, 'preview' | 'storageUnavailable'>): Job {
   const preview = /hei[cf]$/i.test(photo.file.type || photo.file.name) ? '' : URL.createObjectURL(photo.file)
   const job = { ...photo, preview, storageUnavailable: false }
   jobs.set(job.id, job)
-  if (isShown(job)) client?.hooks.paint(job)
+  if (job.isShown) client?.hooks.paint(job)
   return job
 }
-
-const isShown = (job: Job): boolean => job.isKept || job.storageUnavailable
 
 async function store(job: Job): Promise<void> {
   const { id, cid, sender, at, file, reply, source, error } = job
@@ -84,7 +86,7 @@ async function store(job: Job): Promise<void> {
   const isSaved = await guardAsync(() => storePhoto(record).then(() => true), false)
   // A member who has left finds it again.
   if (client && !jobs.has(id)) return void guardAsync(() => forgetPhoto(id))
-  const isNews = !isShown(job) || job.isKept !== isSaved
+  const isNews = job.isShown && job.storageUnavailable === isSaved
   job.isKept = isSaved
   job.storageUnavailable = !isSaved
   if (isNews) client?.hooks.paint(job)
@@ -156,7 +158,7 @@ function wake(): void {
 }
 
 function paint(conversation: number): void {
-  for (const job of jobs.values()) if (job.cid === conversation && isShown(job)) client?.hooks.paint(job)
+  for (const job of jobs.values()) if (job.cid === conversation && job.isShown) client?.hooks.paint(job)
 }
 
 function stop(): void {

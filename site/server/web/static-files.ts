@@ -38,6 +38,12 @@ const endings = new Map([
 /** Best for most; from there on the first reader of a large file would wait for seconds. */
 const packingQuality = (size: number) => (size < 2_000_000 ? 9 : 5)
 
+/**
+ * A page of another release gets the file of this one. Workers keep only what comes with 200: under the address of that
+ * release it would still be there when the site has gone back to it.
+ */
+const ofAnotherRelease = 203
+
 const forEver = 'public, max-age=31536000, immutable'
 const revalidated = 'no-cache'
 
@@ -66,7 +72,8 @@ export function installStaticFiles(app: FastifyInstance, settings: Settings): vo
     const path = normalize(join(assets, name))
     if (!type || !path.startsWith(assets + sep)) return reply.sendFile(name, assets, { cacheControl: false })
     const file = await packedFile(path).catch(() => null)
-    if (file) return sendPacked(request, reply.type(type), file)
+    const isOther = String(v).startsWith('chat-web-') && v !== settings.release
+    if (file) return sendPacked(request, reply.type(type).code(isOther ? ofAnotherRelease : 200), file)
     reply.callNotFound()
     return reply
   }
