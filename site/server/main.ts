@@ -25,11 +25,12 @@ async function main(): Promise<void> {
   const address = await app.listen({ host: settings.host, port: settings.port })
 
   if (community) startCompany(site, community.memberIds)
-  console.log(`A chat itt érhető el: ${address}/chat/`)
-  if (community) console.log(`Próbáld ki Anna, Réka vagy Bence nevével. A közös jelszavuk: ${community.password}`)
+  const lines = [`A chat itt érhető el: ${address}/chat/`]
+  if (community) lines.push(`Próbáld ki Anna, Réka vagy Bence nevével. A közös jelszavuk: ${community.password}`)
   else if (!allMembers(site.db).length) {
-    console.log('Még senki sem léphet be. Így lesznek tagok: CHAT_MEMBERS="Név:jelszó,Név:jelszó" npm start')
+    lines.push('Még senki sem léphet be. Így lesznek tagok: CHAT_MEMBERS="Név:jelszó,Név:jelszó" npm start')
   }
+  console.log(lines.join('\n'))
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void stop(app, site))
 }
 
