@@ -4,9 +4,9 @@
  */
 import eyeOff from '../../art/icons/eye-off.svg'
 import eye from '../../art/icons/eye.svg'
-import logo from '../../art/sign/logo.svg'
 import { icon } from '../../src/core/icons.ts'
 import { html, noMarkup, raw } from '../../src/core/text.ts'
+import { cardHead, cardPage } from './card-page.ts'
 
 export interface LoginPageOptions {
   /** Why the last try failed, or why the member has to log in again. */
@@ -29,62 +29,49 @@ export function loginPage(options: LoginPageOptions = {}): string {
   const message =
     options.message ||
     (code && 'Jó a kód. Válassz saját jelszót (legalább 6 karakter), legközelebb már azzal lépsz be.')
-  return html`<!doctype html>
-    <html lang="hu">
-      <head>
-        <meta charset="utf-8" />
-        <title>Belépés – ${title}</title>
-        <meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover" />
-        <meta name="color-scheme" content="dark" />
-        <meta name="theme-color" content="#3f2b56" />
-        <link rel="icon" href="/favicon.ico" />
-        <link rel="stylesheet" href="/assets/login.css?v=${encodeURIComponent(release)}" />
-      </head>
-      <body class="kvdQxLoginModern">
-        <main>
-          <form class="kvdQxLoginCard" method="post">
-            <div class="loginSign" aria-hidden="true">${raw(logo)}</div>
-            <h1>${title}</h1>
-            <label for="name">Belépési azonosító</label>
-            <input
-              id="name"
-              name="name"
-              value="${name}"
-              required
-              maxlength="80"
-              autocomplete="username"
-              autocapitalize="none"
-              spellcheck="false"
-              enterkeyhint="next"
-              ${name === '' && raw('autofocus')}
-              ${code && raw('readonly')}
-            />
-            ${code && html`<input type="hidden" name="password" value="${code}" />`}
-            <label for="password">${code ? 'Új jelszó' : 'Jelszó'}</label>
-            <div class="loginPassword">
-              <input
-                id="password"
-                type="password"
-                required
-                maxlength="200"
-                ${code ? raw('name="new_password" minlength="6" autocomplete="new-password"') : raw('name="password" autocomplete="current-password"')}
-                enterkeyhint="go"
-                ${name !== '' && raw('autofocus')}
-                ${wrong && raw('aria-invalid="true" aria-describedby="message"')}
-              />
-              <button type="button" id="show" aria-label="Jelszó megjelenítése" aria-pressed="false" hidden>
-                ${icon(eye)}${icon(eyeOff)}
-              </button>
-            </div>
-            ${message ? html`<p id="message" role="alert" class="${pauseSeconds > 0 ? 'isPause' : code && !wrong ? 'isNote' : ''}">${message}</p>` : noMarkup}
-            <button type="submit" data-pause="${pauseSeconds}">Belépés</button>
-          </form>
-        </main>
-        <script>
-          ${raw(script)}
-        </script>
-      </body>
-    </html>`.toString()
+  return cardPage(
+    `Belépés – ${title}`,
+    release,
+    html`<form class="kvdQxLoginCard" method="post">
+        ${cardHead(title)}
+        <label for="name">Belépési azonosító</label>
+        <input
+          id="name"
+          name="name"
+          value="${name}"
+          required
+          maxlength="80"
+          autocomplete="username"
+          autocapitalize="none"
+          spellcheck="false"
+          enterkeyhint="next"
+          ${name === '' && raw('autofocus')}
+          ${code && raw('readonly')}
+        />
+        ${code && html`<input type="hidden" name="password" value="${code}" />`}
+        <label for="password">${code ? 'Új jelszó' : 'Jelszó'}</label>
+        <div class="loginPassword">
+          <input
+            id="password"
+            type="password"
+            required
+            maxlength="200"
+            ${code ? raw('name="new_password" minlength="6" autocomplete="new-password"') : raw('name="password" autocomplete="current-password"')}
+            enterkeyhint="go"
+            ${name !== '' && raw('autofocus')}
+            ${wrong && raw('aria-invalid="true" aria-describedby="message"')}
+          />
+          <button type="button" id="show" aria-label="Jelszó megjelenítése" aria-pressed="false" hidden>
+            ${icon(eye)}${icon(eyeOff)}
+          </button>
+        </div>
+        ${message ? html`<p id="message" role="alert" class="${pauseSeconds > 0 ? 'isPause' : code && !wrong ? 'isNote' : ''}">${message}</p>` : noMarkup}
+        <button type="submit" data-pause="${pauseSeconds}">Belépés</button>
+      </form>
+      <script>
+        ${raw(script)}
+      </script>`,
+  )
 }
 
 const script = `

@@ -86,7 +86,8 @@ export function kvdQxIncrementalMediaDisplayV770(
   const wanted = new Set(messages.flatMap(marksOf))
   const changed = albumRows().filter(({ _mediaItems: pictures = [] }) => {
     const ids = pictures.map(({ id }) => num(id)).filter(Boolean)
-    const isBetween = ({ id }: Message) => num(id) > Math.min(...ids) && num(id) < Math.max(...ids)
+    const [oldest, newest] = [Math.min(...ids), Math.max(...ids)]
+    const isBetween = ({ id }: Message) => num(id) > oldest && num(id) < newest
     return pictures.some((picture) => wanted.has(markOf(picture))) || messages.some(isBetween)
   })
   if (!changed.length && !messages.some(isQxChatMediaMsg)) return [...messages]

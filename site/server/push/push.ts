@@ -82,8 +82,9 @@ function newsOfMessage(db: Database, memberId: number, messageId: number): Push 
   )
   if (!message) return null
   // As its receiver reads it: the client's words are about somebody else's message when it has a sender.
-  const words = kvdQxMessageUiLabel(clientMessage(message))
-  const inGroup = message.body ? `: ${words}` : ` ${fileKind(message).object} küldött`
+  const received = clientMessage(message)
+  const words = kvdQxMessageUiLabel(received)
+  const inGroup = received.body ? `: ${words}` : ` ${fileKind(received).object} küldött`
   return pushAbout(db, memberId, message, message.sender_id, (name) => (name ? name + inGroup : words))
 }
 
@@ -95,7 +96,7 @@ function newsOfReaction(db: Database, messageId: number, byId: number): Push | n
     messageId,
   )
   if (!message) return null
-  const what = aboutOwn(message)
+  const what = aboutOwn(clientMessage(message))
   const push = pushAbout(db, message.sender_id, message, byId, (name) =>
     name ? `${name} reagált ${what}` : `Reagált ${what}`,
   )
@@ -114,9 +115,9 @@ const fileKinds = [
   { fits: () => true, object: 'fájlt', own: 'a fájlodra' },
 ]
 
-const fileKind = (message: Row) => fileKinds.find(({ fits }) => fits(clientMessage(message)))!
+const fileKind = (message: Message) => fileKinds.find(({ fits }) => fits(message))!
 
-function aboutOwn(message: Row): string {
+function aboutOwn(message: Message): string {
   if (kvdQxParseGift(message.body)) return 'az ajándékodra'
   return message.body ? `az üzenetedre: „${message.body}”` : fileKind(message).own
 }

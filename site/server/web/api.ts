@@ -40,11 +40,12 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     if (isWrite && !isFromOurPages(request)) throw new Refusal('forbidden')
     const action = (isWrite ? actions : reads).get(name)
     if (!action) throw new Refusal(actions.has(name) || reads.has(name) ? 'bad_request' : 'unknown_action')
-    // Strangers send us no files. A member's film comes in for minutes, and meanwhile they may have been signed out.
-    callerOf(site, request)
+    // Strangers send us no files.
+    const caller = callerOf(site, request)
     const form = await readRequest(site, request)
     try {
-      return await runFor(action, callerOf(site, request), form, request)
+      // A film comes in for minutes, and meanwhile its member may have been signed out.
+      return await runFor(action, form.files.length ? callerOf(site, request) : caller, form, request)
     } finally {
       await removeFiles(form.files)
     }
