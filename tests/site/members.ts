@@ -214,11 +214,11 @@ function atPage(
       }),
     sends: () => page.locator('.kvdPelorixMsg', { hasText: 'Küldés' }).count(),
     async goOffline() {
-      // Whoever leaves the network within the first moments has no page to start from.
+      // Whoever leaves the network within the first moments has no page to start from, or that of who was here before.
       await page.waitForFunction(async () => {
-        const stores = await Promise.all((await caches.keys()).map((key) => caches.open(key)))
-        const requests = await Promise.all(stores.map((store) => store.keys()))
-        return requests.flat().some(({ url }) => url.includes('last-shell'))
+        const shell = await caches.match('/chat/kvd-pelorix-last-shell-chat')
+        const name = document.querySelector('[data-admin-name]')?.getAttribute('data-admin-name')
+        return (await shell?.text())?.includes(`data-admin-name="${name}"`)
       })
       line.cut()
       await context.setOffline(true)
