@@ -119,7 +119,7 @@ function onKey(press: KeyboardEvent): void {
 }
 
 function onComingEdit(edit: InputEvent): void {
-  if (visibleText(edit.data) && !kvdQxNativeAndroidRuntimeV800()) showSendArrowAtOnce()
+  if (visibleText(edit.data)) showSendArrowAtOnce()
   // Keyboards on screen may bring Enter only as an edit.
   if (edit.inputType !== 'insertParagraph' && edit.inputType !== 'insertLineBreak') return
   const isComposing = edit.isComposing || sendIntent.kvdQxComposerComposingV1

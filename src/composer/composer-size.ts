@@ -14,21 +14,28 @@ const followPx = 100
 
 let frame = 0
 let height = 0
+/** What the box was told last: asking it would cost more, at every letter. */
+let given = ''
+let watched: HTMLElement | undefined
 
 export function resizeComposer(): void {
   const box = page.inp
   if (!box) return
   const { least, greatest } = limits()
   const empty = !box.textContent
-  write(box, 'box-sizing', 'border-box')
-  write(box, 'line-height', '1.45')
-  write(box, 'padding-top', '8px')
-  write(box, 'padding-bottom', '8px')
-  write(box, 'min-height', `${least}px`)
-  write(box, 'max-height', `${greatest}px`)
-  // A box without text may still hold line breaks. Its placeholder needs a line, which phones may enlarge.
-  write(box, 'height', empty ? `max(${least}px, 1lh + 16px)` : 'auto')
-  write(box, 'overflow-y', empty ? 'hidden' : 'auto')
+  const shape = `${least} ${greatest} ${empty}`
+  if (watched !== box || shape !== given) {
+    given = shape
+    write(box, 'box-sizing', 'border-box')
+    write(box, 'line-height', '1.45')
+    write(box, 'padding-top', '8px')
+    write(box, 'padding-bottom', '8px')
+    write(box, 'min-height', `${least}px`)
+    write(box, 'max-height', `${greatest}px`)
+    // A box without text may still hold line breaks. Its placeholder needs a line, which phones may enlarge.
+    write(box, 'height', empty ? `max(${least}px, 1lh + 16px)` : 'auto')
+    write(box, 'overflow-y', empty ? 'hidden' : 'auto')
+  }
   watchWidth(box)
   follow(box.offsetHeight, least)
 }
@@ -65,9 +72,8 @@ function limits(): { least: number; greatest: number } {
   return { least: inApp ? 44 : 40, greatest: Math.max(80, Math.min(inApp ? 150 : 192, quarter)) }
 }
 
-function write(box: HTMLElement, property: string, value: string): void {
-  if (box.style.getPropertyValue(property) !== value) box.style.setProperty(property, value, 'important')
-}
+const write = (box: HTMLElement, property: string, value: string): void =>
+  box.style.setProperty(property, value, 'important')
 
 /** The log has lost what the box has won, so the distance from the log's end is that of before. */
 function follow(newHeight: number, least: number): void {
@@ -77,8 +83,6 @@ function follow(newHeight: number, least: number): void {
   page.panel.classList.toggle('kvdComposerMultiline', newHeight > least + 4)
   if (keep) forceLogBottom(false, true)
 }
-
-let watched: HTMLElement | undefined
 
 /** A narrower box needs more lines. */
 function watchWidth(box: HTMLElement): void {

@@ -6,6 +6,7 @@
 import { giftHtml } from '../appearance/gift-art.ts'
 import { kvdQxAllowedGiftIdsV1, quickGift } from '../appearance/gift-choice.ts'
 import { preloadGift } from '../appearance/gift-flight.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
 import { chat } from '../core/chat.ts'
 import { page } from '../core/page.ts'
 import { fill, html, noMarkup } from '../core/text.ts'
@@ -37,7 +38,7 @@ export function kvdQxSyncSendStateOnInputV776(): boolean {
 
 /** Shows the arrow before the letter has landed: the keyboard may take a moment. */
 export function showSendArrowAtOnce(): void {
-  if (page.send && !showsPayload()) drawFace(page.send, true)
+  if (page.send && !showsPayload() && !kvdQxNativeAndroidRuntimeV800()) drawFace(page.send, true)
 }
 
 const showsPayload = (): boolean => page.panel.classList.contains('kvdQxComposerHasText')

@@ -58,6 +58,8 @@ const cacheName = 'kvd-chat-sounds-v1'
 const typingLastsMs = 7000
 const latestGiftMs = 400
 const watchEveryMs = 80
+/** What was pressed opens first: the output takes the browser long. Within a second it still counts as asked for by hand. */
+const startAfterMs = 600
 
 const nobody: SoundSnapshot = { owner: '', conversation: 0, epoch: 0, visible: false, busy: true }
 
@@ -197,12 +199,16 @@ export function createChatSounds({ snapshot, address }: Options): ChatSounds {
     if (!mayUnlock(event) || !owner || busy || !isEnabled(owner)) return
     const opensFromList = event.type === 'click' && !conversation && qxPageVisible() && document.hasFocus()
     if (!opensFromList && !(conversation && visible)) return
-    output ??= new AudioContext()
-    await output.resume().catch(() => {})
-    unlocked = output.state === 'running'
+    await new Promise<void>((go) => setTimeout(() => go(start()), startAfterMs))
+    unlocked = output?.state === 'running'
     if (!allowed(now())) return
     void loadSound(address('typing'))
     void loadSound(address('send'))
+  }
+
+  async function start(): Promise<void> {
+    output ??= new AudioContext()
+    await output.resume().catch(() => {})
   }
 
   function setEnabled(on: boolean): void {

@@ -18,7 +18,7 @@ import { trustedFloor } from '../store/archive-put.ts'
 import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../store/archive.ts'
 import type { HistoryPosition } from '../store/history-record.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from './local-paint.ts'
-import { olderHistory } from './older-history.ts'
+import { followOlderHistory, olderHistory } from './older-history.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from './row-release.ts'
 import {
   kvdQxThreadHistoryOwnsV1,
@@ -28,7 +28,7 @@ import {
 } from './verified-position.ts'
 
 /** A longer log loses what is further from the view than this. */
-const mostRows = 200
+const mostRows = 150
 const keptPx = 4000
 /** So near to the last row the next ones are fetched. */
 const fetchPx = 2000
@@ -45,6 +45,8 @@ export const endsEarly = (): boolean => end !== undefined && kvdQxThreadHistoryO
 
 export function installLogWindow(): void {
   followLogScroll({ rests: trimLog })
+  // Whoever scrolls on and on gives it no rest.
+  followOlderHistory({ grown: trimLog })
   page.log.addEventListener('scroll', () => void (endsEarly() && continueLog()), { passive: true })
 }
 

@@ -40,7 +40,7 @@ import {
 const KVD_QXCHAT_LOCAL_OLDER_TRIGGER_TOP_V742 = 2600
 const atEndPx = 180
 const pageSize = { app: 32, browser: 48 }
-const rowsPerFrame = 6
+const rowsPerFrame = 4
 
 export const olderHistory = {
   /** A page is being read. */

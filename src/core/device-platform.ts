@@ -22,8 +22,11 @@ export const kvdPelorixIsStandalone = (): boolean =>
 /** What can be pointed at without a touch, and a keyboard that covers nothing. */
 export const hasMouse = (): boolean => matchMedia('(hover: hover) and (pointer: fine)').matches
 
-/** The style sheet lays the chat out for a phone: the same widths and pointers stand there. */
-export const kvdQxIsMobileSendLike = (): boolean => matchMedia('(max-width: 900px), (pointer: coarse)').matches
+let phoneScreen: MediaQueryList | undefined
+
+/** The style sheet lays the chat out for a phone: the same widths and pointers stand there. Asked at every letter. */
+export const kvdQxIsMobileSendLike = (): boolean =>
+  (phoneScreen ??= matchMedia('(max-width: 900px), (pointer: coarse)')).matches
 
 /** Phones of this kind have the app, which brings the notifications itself. */
 export const kvdQxAndroidWebPushForbidden = (): boolean => /android|pelorixnative\//i.test(navigator.userAgent)

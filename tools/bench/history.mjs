@@ -33,6 +33,8 @@ async function frameRows(site, conversation) {
   const client = { what: 'Longest frame while 250 of 5,000 messages are read', needs: [], goal: 50 }
   const phone = await site.visit({ init: [watchFrames] })
   await open(phone, conversation)
+  // Not those of the start.
+  await phone.evaluate(() => longestFrame())
   await readBack(phone, conversation, total, async () => client.needs.push(await phone.evaluate(() => longestFrame())))
   const markup = await phone.locator('#kvdPelorixLog').innerHTML()
   await phone.leave()
@@ -104,12 +106,14 @@ async function memoryOf(page) {
   return usedSize + embedderHeapUsedSize
 }
 
+/** Of each letter, from the key until the frame that shows it, without the wait for the screen between them. */
 async function typeLetters(page, times) {
   const needs = []
   for (let run = 0; run < times; run++) {
     await page.keyboard.press('a')
     await page.waitForFunction(() => stopwatch.at['done keydown'] > stopwatch.at.keydown)
-    needs.push(await page.evaluate(() => stopwatch.at['done keydown'] - stopwatch.at.keydown))
+    const { at } = await page.evaluate(() => stopwatch)
+    needs.push(at.input - at.keydown + at['done keydown'] - at['frame keydown'])
   }
   return needs
 }

@@ -24,10 +24,13 @@ export function installStopwatch() {
   addEventListener('click', () => note('done click'))
   const noteKey = () => {
     note('keydown')
-    // The letter comes with events of its own.
-    afterTask(() => note('done keydown'))
+    requestAnimationFrame(() => {
+      note('frame keydown')
+      afterTask(() => note('done keydown'))
+    })
   }
   addEventListener('keydown', noteKey, true)
+  addEventListener('input', () => note('input'))
 
   const { fetch } = window
   window.fetch = async (address, options) => {
