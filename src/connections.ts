@@ -17,7 +17,7 @@ import { loadMessages } from './conversation/load-messages.ts'
 import { selectConv } from './conversation/open-conversation.ts'
 import { connect } from './core/ask.ts'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from './core/call-buttons.ts'
-import { whenIdle } from './core/clock.ts'
+import { noteSiteTime, whenIdle } from './core/clock.ts'
 import { onNewIntent } from './core/intent.ts'
 import { doors, openLater } from './core/later.ts'
 import { onNetworkShown } from './core/network-strip.ts'
@@ -25,6 +25,7 @@ import { onDeleteCriticalEnd } from './core/poll-permission.ts'
 import { onStatePublished } from './core/publish-state.ts'
 import { followRealtime } from './core/realtime-socket.ts'
 import { onSessionEnd } from './core/session-end.ts'
+import { onAnswer } from './core/transport.ts'
 import { renderHome } from './home/chat-list.ts'
 import { kvdChatFriendOpenFromLink } from './home/friend-dialog.ts'
 import { kvdChatHomeSelect } from './home/home-shell.ts'
@@ -73,6 +74,11 @@ export function connectRooms(): void {
     'reactMsg',
     'openConversationPhoto',
     'openMediaViewer',
+  )
+  onAnswer(
+    () =>
+      ({ server }) =>
+        noteSiteTime(server),
   )
   onNewIntent(kvdQxChatSoundsV1.stop)
   onNewIntent(closeEditModal)

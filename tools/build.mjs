@@ -180,6 +180,8 @@ export async function build() {
   rmSync(out, { recursive: true, force: true })
   copyFiles()
   await Promise.all(bundles.map((options) => esbuild.build(options)))
+  // Its helper would take more memory than the site, for as long as that runs.
+  await esbuild.stop()
   writeRelease()
 }
 

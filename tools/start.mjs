@@ -9,12 +9,13 @@ const { build, watch } = await import('./build.mjs')
 let server
 function serve() {
   server = fork(join(root, 'build/server.mjs'), { cwd: root, execArgv: ['--enable-source-maps'] })
-  server.on('exit', (code, signal) => {
-    if (!signal && !server.replaced) process.exit(code ?? 0)
+  server.on('exit', (code) => {
+    // Without a code something has killed it: whoever watches over the site must hear of that.
+    if (!server.replaced) process.exit(code ?? 1)
   })
 }
 
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => server?.kill(signal))
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => (server ? server.kill(signal) : process.exit(1)))
 
 if (process.argv.includes('--watch')) {
   await watch(() => {

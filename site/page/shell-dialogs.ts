@@ -49,7 +49,14 @@ export const groupDialog = html`<div id="kvdQxGroupModal" class="layer" hidden a
     <div id="kvdQxGroupTitle">Új csoport</div>
     <div id="kvdQxGroupErr" role="alert"></div>
     <div id="kvdQxGroupNameWrap">
-      <input type="text" id="kvdQxGroupName" class="field" placeholder="Csoport neve" aria-label="Csoport neve" />
+      <input
+        type="text"
+        id="kvdQxGroupName"
+        class="field"
+        maxlength="60"
+        placeholder="Csoport neve"
+        aria-label="Csoport neve"
+      />
     </div>
     <div id="kvdQxGroupSelected" class="kvdQxGroupSelected"></div>
     <input type="search" id="kvdQxGroupSearch" class="searchField" placeholder="Keresés" aria-label="Keresés" />

@@ -8,6 +8,7 @@ import { startCompany } from './demo/company.ts'
 import { migrate, openDatabase } from './ground/database.ts'
 import { createHub } from './ground/hub.ts'
 import { openKeyedHash } from './ground/keyed-hash.ts'
+import { guarded } from './ground/report.ts'
 import { readSettings, WrongSetting, type Settings } from './ground/settings.ts'
 import type { Site } from './ground/site.ts'
 import { allMembers, ensureMembers, nameOwner } from './members/members.ts'
@@ -28,10 +29,12 @@ async function main(): Promise<void> {
   const lines = [`A chat itt érhető el: ${address}/chat/`]
   if (community) lines.push(`Próbáld ki Anna, Réka vagy Bence nevével. A közös jelszavuk: ${community.password}`)
   else if (!allMembers(site.db).length) {
-    lines.push('Még senki sem léphet be. Így lesznek tagok: CHAT_MEMBERS="Név:jelszó,Név:jelszó" npm start')
+    lines.push('Még senki sem léphet be. Így lesznek tagok: CHAT_DEMO=0 CHAT_MEMBERS="Név:jelszó,Név:jelszó" npm start')
   }
+  // Terminals and service managers tell every process of the site, and `tools/start.mjs` passes it on once more.
+  let stopping: Promise<void> | undefined
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.on(signal, () => (stopping ??= stop(app, site)))
   console.log(lines.join('\n'))
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void stop(app, site))
 }
 
 function openSite(settings: Settings): Site {
@@ -61,8 +64,8 @@ function openSite(settings: Settings): Site {
 async function stop(app: FastifyInstance, site: Site): Promise<void> {
   setTimeout(() => app.server.closeAllConnections(), 3000).unref()
   await app.close()
-  site.presence.stop()
-  site.db.close()
+  // What can't be written now is no reason to go with a failure.
+  for (const step of [site.presence.stop, site.db.close]) guarded('stop', step)()
   process.exit(0)
 }
 

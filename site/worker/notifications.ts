@@ -2,7 +2,7 @@
 import { guardAsync } from '../../src/core/guard.ts'
 import { isRecord, num, trimmed } from '../../src/core/text.ts'
 import { inOrder } from './in-order.ts'
-import { isMuted, memory } from './memory.ts'
+import { memory } from './memory.ts'
 import { home, siteWindows, worker, type SiteWindow } from './scope.ts'
 
 /** What the server sends, encrypted for this browser. */
@@ -46,7 +46,7 @@ async function showPush(push: Push): Promise<void> {
   for (const window of await siteWindows()) window.postMessage({ type: 'KVD_QXCHAT_LIST_CHANGED' })
   if ((await memory()).nativeOnly) return
   if (push.kind === 'call') await showCall(push)
-  else if (!(await isMuted(push.conversation_id)) && !(await isOnScreen(push.conversation_id))) await showMessage(push)
+  else if (!(await isOnScreen(push.conversation_id))) await showMessage(push)
   await setBadge(push.unread)
 }
 

@@ -1,7 +1,7 @@
 /** What the pages tell this worker. Every message may come more than once and in any order. */
 import { isRecord, num } from '../../src/core/text.ts'
 import { keepAvatars } from './avatars.ts'
-import { leaveNotificationsToApp, rememberMute, rememberMutes, rememberWindow } from './memory.ts'
+import { leaveNotificationsToApp, rememberWindow } from './memory.ts'
 import { clearNotifications, setBadge } from './notifications.ts'
 import { forgetShell } from './page-shell.ts'
 import type { PageMessageEvent } from './scope.ts'
@@ -14,10 +14,6 @@ const duties: Record<string, (fields: Fields, windowId: string) => Promise<void>
     if (visible) await setBadge(0)
   },
   KVD_QXCHAT_CLEAR_NOTIFICATIONS: ({ conversation_id }) => clearNotifications(num(conversation_id)),
-  KVD_QXCHAT_CONVERSATION_MUTE_STATE: ({ conversation_id, muted, ts }) =>
-    rememberMute(num(conversation_id), num(muted) === 1, num(ts)),
-  KVD_QXCHAT_CONVERSATION_MUTES_SYNC: ({ conversation_ids, ts }) =>
-    rememberMutes(Array.isArray(conversation_ids) ? conversation_ids.map(num) : [], num(ts)),
   KVD_QXCHAT_CACHE_AVATARS_V721: ({ urls }) => keepAvatars(urls),
   KVD_QXCHAT_CLEAR_AUTH_SHELL: forgetShell,
   KVD_QXCHAT_NATIVE_FCM_ONLY: leaveNotificationsToApp,

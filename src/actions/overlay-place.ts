@@ -20,19 +20,28 @@ interface Press {
   byTool: boolean
 }
 
-let placed: { layer: HTMLElement; pressed: Element; press: Press } | undefined
+let placed: { layer: HTMLElement; pressed: Element; press: Press; width: number } | undefined
 
 export function installOverlayPlace(): void {
   for (const event of ['resize', 'KVDMobileViewportChanged']) {
     addEventListener(event, () => {
-      if (placed && !placed.layer.hidden) place()
+      if (!placed || placed.layer.hidden) return
+      if (placed.width !== innerWidth) followTurn()
+      place()
     })
   }
 }
 
+/** On a turned device the message is elsewhere, and where the finger was says nothing any more. */
+function followTurn(): void {
+  const { layer, pressed, press } = placed!
+  pressed.scrollIntoView({ block: 'center', behavior: 'instant' })
+  placed = { layer, pressed, press: { ...press, y: 0 }, width: innerWidth }
+}
+
 /** Puts reactions and actions beside what was pressed, and again whenever the window changes. */
 export function placeBeside(layer: HTMLElement, pressed: Element, press: Press): void {
-  placed = { layer, pressed, press }
+  placed = { layer, pressed, press, width: innerWidth }
   place()
 }
 

@@ -3,6 +3,7 @@
  * from here for everything that concerns the chat. It holds them beyond the life of the page.
  */
 import { chat, me } from '../core/chat.ts'
+import { siteTime } from '../core/clock.ts'
 import { kvdAlert } from '../core/dialogs.ts'
 import { kvdQxStateCacheOwns } from '../core/friend-gate.ts'
 import { guard, guardAsync } from '../core/guard.ts'
@@ -154,7 +155,7 @@ const photoMessage = (job: PhotoOutboxJob): Message => ({
   conversation_id: job.cid,
   sender: job.sender,
   body: job.preview ? '' : 'Kép előkészítése…',
-  created_at: Math.floor(job.at / 1000),
+  created_at: Math.floor(siteTime(job.at) / 1000),
   edited_at: 0,
   deleted_at: 0,
   file_url: job.preview,

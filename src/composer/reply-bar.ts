@@ -20,7 +20,8 @@ export function setReply(message: Message): void {
   const id = num(message.id)
   if (!id) return
   const label = same(message.sender, me()) ? 'Válasz saját magadnak' : answerTo(message.sender)
-  showReply(id, label, kvdQxMessageUiLabel(message, 'fájl'))
+  // An album is answered by its first picture.
+  showReply(id, label, kvdQxMessageUiLabel(chat.msgStore.get(String(id)) ?? message, 'fájl'))
   if (keyboardWasClosed()) page.inp!.blur()
   else {
     focusComposer()

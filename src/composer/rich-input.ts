@@ -4,12 +4,16 @@
  * a greatest length.
  */
 import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
+import { kvdAlert } from '../core/dialogs.ts'
 import { page } from '../core/page.ts'
 import { num } from '../core/text.ts'
 
 export type ComposerInput = HTMLElement & { value: string; placeholder: string; readOnly: boolean }
 
 const defaultMaxLength = 1200
+
+/** Whoever types sees where the letters end; the end of a pasted text goes unseen. */
+const longestUnnoticedLoss = 20
 
 /** An edit that is measured while the phone's keyboard composes would disturb it. */
 const appLengthCheckDelayMs = 140
@@ -119,10 +123,14 @@ export const isPasting = (): boolean => pastes
 
 /** Puts a text in at the caret, as if the browser had pasted it. */
 export function pasteText(text: string): void {
+  const box = page.inp!
+  const below = box.scrollHeight - box.scrollTop
   pastes = true
   // The only way that leaves the box's undo in order.
   document.execCommand('insertText', false, text)
   pastes = false
+  // The caret stays in view: browsers see to that only while somebody types.
+  box.scrollTop = box.scrollHeight - below
 }
 
 /** What arrives as a whole may be too long; it is cut after it has landed. Safari announces our pastes as typed. */
@@ -155,6 +163,8 @@ function cutToLength(box: ComposerInput): void {
   if (text.length <= greatest) return
   box.value = withoutHalfSign(text.slice(0, greatest))
   kvdQxMoveCaretToEnd(box)
+  if (text.length - greatest < longestUnnoticedLoss) return
+  void kvdAlert(`Egy üzenetbe ${greatest} karakter fér. A szöveg vége kimaradt.`)
 }
 
 /** An emoji takes two units of text; one alone would be a broken sign. */

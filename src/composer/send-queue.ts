@@ -6,7 +6,8 @@
  * The store is shared by all tabs and all members of the device, so it is read anew for every question, and every
  * change reads and writes it in one go.
  */
-import { chat, me } from '../core/chat.ts'
+import { chat, me, nowSeconds } from '../core/chat.ts'
+import { isSiteTimeOver } from '../core/clock.ts'
 import { recall, remember } from '../core/device-store.ts'
 import { same } from '../core/names.ts'
 import { kvdQxFinitePositiveNumber } from '../core/message-kinds.ts'
@@ -21,7 +22,7 @@ export interface OfflineQueueItem {
   conversation_id: number
   body: string
   reply_to: number
-  /** In seconds. */
+  /** In seconds, by the site's clock. */
   created_at: number
   /** The account that wrote it: only that one's session sends and shows it. */
   sender: string
@@ -72,10 +73,8 @@ function isSendable(item: unknown): item is OfflineQueueItem {
   if (!isRecord(item)) return false
   const queued = item as unknown as OfflineQueueItem
   if (!(num(queued.conversation_id) > 0) || !isClientNonce(nonceOf(queued))) return false
-  // A time still to come means that the device's clock has been put right since.
-  const age = Date.now() - num(queued.created_at) * 1000
   const over = isOver(nonceOf(queued)) || num(queued.failed) > 0
-  if (over || !queued.created_at || age > longestAgeMs) {
+  if (over || !queued.created_at || isSiteTimeOver(queued.created_at * 1000, longestAgeMs)) {
     if (isMedia(queued)) void kvdQxOfflineMediaDelete(queued.file_key)
     return false
   }
@@ -143,7 +142,7 @@ export function completeItem(fields: Partial<OfflineQueueItem>): OfflineQueueIte
     conversation_id: num(fields.conversation_id) || chat.current,
     body: String(fields.body ?? ''),
     reply_to: num(fields.reply_to),
-    created_at: fields.created_at || Math.floor(Date.now() / 1000),
+    created_at: fields.created_at || writtenAt(),
     sender: fields.sender || me(),
     source_device: fields.source_device || kvdQxMessageSourceDevice(),
     quick_gift: fields.quick_gift ? 1 : 0,
@@ -161,6 +160,10 @@ export function completeItem(fields: Partial<OfflineQueueItem>): OfflineQueueIte
     audio_duration: kvdQxFinitePositiveNumber(item.audio_duration),
   }
 }
+
+/** After an empty battery a device starts years back: what is written now is newer than all that is there. */
+const writtenAt = (): number =>
+  Math.max(nowSeconds(), ...(chat.state?.conversations ?? []).map(({ last }) => num(last?.created_at)))
 
 /** Changes the stored item of a nonce; answers the changed one, undefined when it is no longer queued. */
 export function changeQueueItem(nonce: string, changes: Partial<OfflineQueueItem>): OfflineQueueItem | undefined {

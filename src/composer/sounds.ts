@@ -6,6 +6,7 @@
 import { recall, remember } from '../core/device-store.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { page, qxPageVisible } from '../core/page.ts'
+import { kvdQxReadIsSlowV709 } from '../core/read-speed.ts'
 
 export interface SoundSnapshot {
   /** The signed-in member, '' for none. */
@@ -254,11 +255,13 @@ function soundLoader(output: () => AudioContext | undefined): (address: string) 
   }
 }
 
-/** From the device when it was heard before; nothing while the site can't be reached. */
+/** From the device when it was heard before; nothing while the site can't be reached, or on a slow line. */
 async function bytesOf(address: string): Promise<ArrayBuffer | undefined> {
   const cache = await guardAsync(() => globalThis.caches?.open(cacheName))
   const kept = await guardAsync(() => cache?.match(address))
   if (kept) return kept.arrayBuffer()
+  // There a sound would hold up the messages for half a minute.
+  if (kvdQxReadIsSlowV709()) return undefined
   const answer = await fetch(address, { credentials: 'same-origin' }).catch(() => undefined)
   if (!answer?.ok) return undefined
   const copy = answer.clone()

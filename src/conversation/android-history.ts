@@ -10,7 +10,13 @@ import { page } from '../core/page.ts'
 import { kvdQxAndroidTypingHotV826 } from '../core/poll-permission.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { forceLogBottom, isChatView, kvdQxLogBottomGap, kvdQxNativeScrollingV733 } from '../message-view/log-scroll.ts'
+import {
+  forceLogBottom,
+  isChatView,
+  kvdQxLogBottomGap,
+  kvdQxNativeScrollingV733,
+  logScroll,
+} from '../message-view/log-scroll.ts'
 import {
   kvdQxFindMediaGroupContainingId,
   kvdQxOldestVisibleMessageId,
@@ -115,7 +121,8 @@ export function kvdQxScheduleAndroidLivePruneV832(delayMs = 160): boolean {
 }
 
 function prune(): void {
-  if (!isChatView() || kvdQxNativeScrollingV733()) return
+  // The keyboard may still be open while the member reads further up.
+  if (!isChatView() || kvdQxNativeScrollingV733() || logScroll.isHeld) return
   const isWriting = kvdQxAndroidTypingHotV826() || document.activeElement === page.inp
   if (!isWriting && kvdQxLogBottomGap() > nearEndPx) return
   const rows = kvdQxMessageRowsInRootRoot(page.log).slice(0, -KVD_QXCHAT_ANDROID_LIVE_DOM_CAP_V832)

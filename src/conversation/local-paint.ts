@@ -10,6 +10,7 @@ import { chat } from '../core/chat.ts'
 import { kvdQxFilterMessagesForClearV766 } from '../core/clear-cutoffs.ts'
 import { whenIdle } from '../core/clock.ts'
 import { kvdChatFriendBlocksOpen } from '../core/friend-gate.ts'
+import { unconfirmedOrder } from '../core/message-signatures.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { page } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
@@ -19,7 +20,7 @@ import { forceLogBottom, isChatView } from '../message-view/log-scroll.ts'
 import { kvdQxIncrementalMediaDisplayV770 } from '../message-view/media-grouping.ts'
 import { addMessages } from '../message-view/message-row.ts'
 import { messageRows } from '../message-view/row-lookup.ts'
-import { kvdQxCommitResidentRowsV737 } from '../message-view/row-order.ts'
+import { kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../message-view/row-order.ts'
 import { kvdQxArchiveReadPageV2 } from '../store/archive.ts'
 import {
   kvdQxSameHistoryVisibilityV1,
@@ -28,6 +29,7 @@ import {
 } from '../store/history-record.ts'
 import { kvdQxCanonicalMessageSortV734, qxQueueMsgCacheFromStoreV639, qxReadMsgCache } from '../store/message-cache.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741 } from './older-history.ts'
+import { kvdQxForgetMessageNodeRoot } from './row-release.ts'
 import {
   kvdQxRestoreHistoryPositionV1,
   kvdQxThreadHistoryOwnsV1,
@@ -94,6 +96,7 @@ export function qxRenderCachedMessages(conversation: number): boolean {
 }
 
 function paint(conversation: number, messages: readonly Message[]): boolean {
+  dropRowsBefore(num(messages[0]?.id))
   if (!kvdQxApplyLocalMessageDiffV800(conversation, messages)) return false
   // The app asks for older messages only when the member does.
   if (kvdQxNativeAndroidRuntimeV800()) return true
@@ -101,6 +104,13 @@ function paint(conversation: number, messages: readonly Message[]): boolean {
   // Before the log has come to its end, it would look as if the member read at its beginning.
   kvdQxAfterPaintOrTimeoutV685(() => whenIdle(hydrate, 350, 16))
   return true
+}
+
+/** Rows from an older copy, when all of them end before this message: nobody would ask for what lies between. */
+function dropRowsBefore(first: number): void {
+  const rows = messageRows().filter((row) => kvdQxRowOrderIdV734(row) < unconfirmedOrder)
+  if (rows.some((row) => kvdQxRowOrderIdV734(row) >= first)) return
+  for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
 }
 
 /** Merges messages from the device into the open conversation. `sorted`: they are in their order. */

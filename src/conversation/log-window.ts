@@ -9,7 +9,7 @@ import { guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import { num } from '../core/text.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../message-view/after-paint.ts'
-import { joinRuns } from '../message-view/date-separators.ts'
+import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../message-view/date-separators.ts'
 import { forceLogBottom, isChatView, logScroll, scrollLogTo } from '../message-view/log-scroll.ts'
 import { followLogScroll } from '../message-view/member-scroll.ts'
 import { kvdQxOldestVisibleMessageId, type MessageRow } from '../message-view/row-lookup.ts'
@@ -74,7 +74,9 @@ export function trimLog(): void {
   if (!above.length || olderHistory.qxOlderMessagesBusy || !above.every(mayGo)) return
   release(above)
   olderHistory.qxOlderMessagesDone = false
-  scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().top - places[first]!.top)
+  // The first row now has a name and a date above it.
+  kvdQxSyncDateSeparatorsV1(log, false)
+  scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().bottom - places[first]!.bottom)
 }
 
 function release(rows: readonly MessageRow[]): void {

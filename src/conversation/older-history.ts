@@ -167,10 +167,12 @@ function prepend(older: DocumentFragment, rows: readonly HTMLElement[], display:
     const id = String(message.id)
     chat.msgStore.set(id, { ...chat.msgStore.get(id), ...message })
   }
-  const { log } = page
-  const { scrollHeight, scrollTop } = log
-  kvdQxPrependDateRowsV1(older, firstRow())
-  scrollLogTo(scrollTop + log.scrollHeight - scrollHeight)
+  // What stands below it keeps its place. The log's height also changes at its end, where a run may have lost rows.
+  const next = firstRow()
+  const end = (): number => next?.getBoundingClientRect().bottom ?? 0
+  const before = end()
+  kvdQxPrependDateRowsV1(older, next)
+  scrollLogTo(page.log.scrollTop + end() - before)
   for (const row of rows) kvdQxScheduleHydrate(row)
   return messages.length
 }

@@ -2,6 +2,7 @@
  * The shared model: what all rooms read and some write. An imported variable can't be assigned, so it is one
  * record. What belongs to one room alone stays in that room.
  */
+import { siteTime } from './clock.ts'
 import type { Conversation, Message, State } from './records.ts'
 
 export const chat = {
@@ -29,7 +30,7 @@ export const chat = {
 export const me = (): string => chat.state?.me ?? ''
 
 /** The server's clock where it is known, else the device's, in whole seconds. */
-export const nowSeconds = (): number => chat.state?.server || Math.floor(Date.now() / 1000)
+export const nowSeconds = (): number => Math.floor(siteTime() / 1000)
 
 export const conversationById = (id: number): Conversation | undefined =>
   chat.state?.conversations?.find((conversation) => conversation.id === id)

@@ -4,6 +4,7 @@
  */
 import { appFact, bridges, callBridge, chatBridges } from './android-app.ts'
 import { chat } from './chat.ts'
+import { sinceMs } from './clock.ts'
 import { inHomeMode, qxPageVisible } from './page.ts'
 import { tellServiceWorker } from './service-worker.ts'
 import { api } from './transport.ts'
@@ -33,7 +34,7 @@ export function qxNotifyServiceWorkerState(force = false): void {
 async function tellServer(conversation: number, visible: boolean, force: boolean): Promise<void> {
   const token = appFact('token')
   const what = [conversation, visible, token].join('|')
-  const age = Date.now() - told.at
+  const age = sinceMs(told.at)
   if (what === told.what && age < repeatMs && !(force && age > forcedRepeatMs)) return
   const mine = { what, at: Date.now() }
   told = mine

@@ -27,6 +27,28 @@ export function when(seconds: unknown): string {
   return date ? dayAndTime.format(date) : ''
 }
 
+/** How far the site's clock is ahead of this device's, which may be wrong by hours; undefined until the site answers. */
+let siteAheadMs: number | undefined
+const clockPutRightMs = 60_000
+
+/** Takes the site's time from an answer. It comes late, never early: the largest difference is the nearest. */
+export function noteSiteTime(seconds: unknown): void {
+  const known = siteAheadMs ?? 0
+  const aheadMs = Number(seconds || NaN) * 1000 - Date.now()
+  if (Number.isNaN(aheadMs)) return
+  siteAheadMs = aheadMs > known || aheadMs < known - clockPutRightMs ? aheadMs : known
+}
+
+/** The site's time at a moment of this device's clock, both in ms. */
+export const siteTime = (deviceMs = Date.now()): number => deviceMs + (siteAheadMs ?? 0)
+
+/** Whether a moment of the site's clock is longer ago. Never before the site has told its time, nor by one clock alone. */
+export const isSiteTimeOver = (ms: number, ago: number): boolean =>
+  siteAheadMs !== undefined && Math.min(Date.now(), siteTime()) - ms > ago
+
+/** The time since a moment. A clock that was put back since must not hold up for hours what repeats every few seconds. */
+export const sinceMs = (moment: number): number => Math.abs(Date.now() - moment)
+
 export const wait = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms))
 
 /** Gives a request up that takes longer than it may. */

@@ -6,7 +6,7 @@ import { chat } from './chat.ts'
 import { guard } from './guard.ts'
 import { pageGlobal } from './page.ts'
 import type { Message, NameMap, Profile, State } from './records.ts'
-import { trimmed } from './text.ts'
+import { trimmed, withoutAccents } from './text.ts'
 
 const folded = (name: unknown): string => String(name || '').toLowerCase()
 
@@ -64,9 +64,11 @@ export function initial(name: unknown): string {
   return first?.toUpperCase() || '?'
 }
 
-/** Whether what the member has typed leaves somebody in a list, by either name. */
+/** Whether what the member has typed leaves somebody in a list, by either name. In a hurry nobody types accents. */
 export const isFoundBy = (search: string, name: string): boolean =>
-  `${name} ${displayName(name)}`.toLocaleLowerCase('hu').includes(search.trim().toLocaleLowerCase('hu'))
+  searched(`${name} ${displayName(name)}`).includes(searched(search.trim()))
+
+const searched = (text: string): string => withoutAccents(text.toLocaleLowerCase('hu'))
 
 /** The names once each, in order, without empty ones; the first spelling stays. */
 export function uniqNames(names: readonly unknown[]): string[] {

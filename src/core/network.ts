@@ -68,7 +68,11 @@ export const kvdQxIsDefinitelyOfflineV537 = (): boolean => !online
 
 /** Takes a request's outcome into account: an answer proves the network, a failure only starts a probe. */
 export function kvdQxNetMark(reached: boolean): void {
-  if (!reached) return kvdQxScheduleConnectivityProbeV537(suspicionMs)
+  if (!reached) {
+    // A confirmed loss has probes of its own: without a network every poll fails.
+    if (online) kvdQxScheduleConnectivityProbeV537(suspicionMs)
+    return
+  }
   const wasOffline = !online
   online = true
   lastAnswerAt = Date.now()

@@ -67,6 +67,19 @@ export function num(value: unknown): number {
 /** A value from outside as trimmed text. */
 export const trimmed = (value: unknown): string => String(value ?? '').trim()
 
+const sentenceSigns = '.,;:!?…)]}”»'
+/** Names of songs stand in their links as they are, and may end with any other sign. */
+const signsAfterName = '.,;)]}'
+
+/** A found link without what belongs to the sentence around it; brackets that it opened itself stay whole. */
+export function withoutSentenceSigns(link: string): string {
+  const signs = link.includes('?file=') ? signsAfterName : sentenceSigns
+  let end = link.length
+  let unopened = link.split(')').length - link.split('(').length
+  while (end && signs.includes(link[end - 1]!) && (link[end - 1] !== ')' || unopened-- > 0)) end--
+  return link.slice(0, end)
+}
+
 export const withoutAccents = (text: string): string => text.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
 
 /** Parsed JSON, or undefined for text that is none: a broken text from outside is no failure of ours. */

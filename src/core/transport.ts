@@ -103,6 +103,7 @@ export async function apiForm(action: string, form: FormData): Promise<ApiResult
     return answer
   } catch (failure) {
     if (abort.signal.aborted) {
+      uploadsAreSlow = true
       return failed('upload_timeout', 'A feltöltés túl sokáig nem válaszolt, megszakítottam.')
     }
     kvdQxNetMark(false)
@@ -131,11 +132,12 @@ const failed = (err: string, detail?: string): ApiResult => ({ ok: false, err, .
 
 const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))
 
-/** Whatever the site sent proves that it is there; only a record is an answer. */
+/** Only a record is an answer. A page in its place comes from a proxy, and doesn't prove that the site is there. */
 function readAnswer(body: string): ApiResult | undefined {
-  kvdQxNetMark(true)
   const answer = parseJson(body)
-  return isRecord(answer) ? (answer as ApiResult) : undefined
+  if (!isRecord(answer)) return undefined
+  kvdQxNetMark(true)
+  return answer as ApiResult
 }
 
 function endSessionIfTold(answer: ApiResult): void {
@@ -147,8 +149,14 @@ function endSessionIfTold(answer: ApiResult): void {
 
 const sizeOf = (entry: FormDataEntryValue | null): number => (entry instanceof Blob ? entry.size : 0)
 
-/** A minute and 1 ms for every 512 bytes, within 90 s and 7 minutes. */
-const uploadTimeoutMs = (size: number): number => clamp(Math.ceil(size / 512) + 60_000, 90_000, 420_000)
+/** An upload has run out of time. With no more of it the next attempt would end like the last, again and again. */
+let uploadsAreSlow = false
+
+/** A minute and 1 ms for every 512 bytes, or what a phone at the edge of its network needs; 90 s to 7 minutes. */
+function uploadTimeoutMs(size: number): number {
+  const usual = Math.ceil(size / 512) + 60_000
+  return clamp(uploadsAreSlow ? Math.max(usual, size / 5) : usual, 90_000, 420_000)
+}
 
 /** The conversation stands in the address too: a body that is cut off on the way would lose it. */
 function formAddress(action: string, form: FormData): string {

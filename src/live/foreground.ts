@@ -12,11 +12,13 @@ import { openingFromOutsideIsQuiet } from '../conversation/opens-from-outside.ts
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
+import { sinceMs } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
 import { stateLoad } from '../core/state-refresh.ts'
 import { fill, html } from '../core/text.ts'
 import { turns } from '../core/turns.ts'
+import { refreshPostTimes } from '../message-view/post-times.ts'
 import { startPolling, startTypingPolling, stopPolling, stopTypingPolling } from './polling.ts'
 
 /** When a rescue looks again whether something is still to be loaded, in ms after its start. */
@@ -50,7 +52,7 @@ const loads: Load[] = [
   },
 ]
 
-const isStateOld = (): boolean => Date.now() - stateLoad.qxLastStateAt > 900
+const isStateOld = (): boolean => sinceMs(stateLoad.qxLastStateAt) > 900
 
 const isDue = (load: Load): boolean => load.isDue() && Date.now() - load.startedAt > load.pauseMs
 
@@ -124,6 +126,8 @@ function kvdQxRevealForegroundUiV708(): void {
 }
 
 function showConversation(): void {
+  // It may be another day.
+  refreshPostTimes()
   if (!chat.current || kvdQxLogHasRealChatRows() || qxRenderCachedMessages(chat.current)) return
   if (!page.log.hasChildNodes()) fill(page.log, html`<div class="kvdQxThreadNotice">Beszélgetés frissítése…</div>`)
 }

@@ -5,6 +5,7 @@
  */
 import { qxRememberCurrentConversation } from '../conversation/remembered-view.ts'
 import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
+import { sinceMs } from '../core/clock.ts'
 import { guard } from '../core/guard.ts'
 import { doors } from '../core/later.ts'
 import { publish, qxPageVisible } from '../core/page.ts'
@@ -109,7 +110,7 @@ function armHeartbeat(): void {
 }
 
 function kvdQxLightClientStateHeartbeatV630(): void {
-  const slept = Date.now() - armedAt > gapMs
+  const slept = sinceMs(armedAt) > gapMs
   if (qxPageVisible()) guard(() => beat(slept))
   armHeartbeat()
 }

@@ -11,6 +11,7 @@ import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1 } from '../conversa
 import { ask } from '../core/ask.ts'
 import { askBriefly } from '../core/brief-request.ts'
 import { chat, conversationById } from '../core/chat.ts'
+import { sinceMs } from '../core/clock.ts'
 import { typingLabel } from '../core/conversations.ts'
 import { kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
 import { homeFolder } from '../core/home-folder.ts'
@@ -39,7 +40,7 @@ let presenceAskedAt = 0
 /** Who is there, and since when others are not. Answers whether it learned anything. */
 export async function loadPresenceFastVRoot(force = false): Promise<boolean> {
   if (!qxCanPoll() || !chat.state || asksPresence) return false
-  if (Date.now() - presenceAskedAt < (force ? betweenForcedPresencesMs : betweenPresencesMs)) return false
+  if (sinceMs(presenceAskedAt) < (force ? betweenForcedPresencesMs : betweenPresencesMs)) return false
   asksPresence = true
   presenceAskedAt = Date.now()
   const answer = await api('presence_overview', {}, 'GET')
@@ -120,7 +121,7 @@ let homeTypingAskedAt = 0
 export async function loadTypingHomeFast(): Promise<void> {
   if (!qxCanPoll() || !chat.state || chat.current || !inHomeMode()) return
   void loadPresenceFastVRoot()
-  const pause = homeTypingAskedAt + betweenHomeTypingsMs - Date.now()
+  const pause = betweenHomeTypingsMs - sinceMs(homeTypingAskedAt)
   if (asksHomeTyping || pause > 0) return askLater(loadTypingHomeFast, Math.max(pause, lookAgainMs))
   asksHomeTyping = true
   homeTypingAskedAt = Date.now()

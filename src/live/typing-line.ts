@@ -61,8 +61,9 @@ function presenceHtml(isOnline: boolean): Markup {
   const dot = isOnline && html`<span class="kvdPelorixHeaderDot" title="Online"></span>`
   const availability = privateOtherAvailabilityText(chat.currentConv)
   if (!availability) return isOnline ? html`${dot}<span class="kvdPelorixHeaderOnlineText">online</span>` : noMarkup
+  const [name, label] = availability.split(' · ')
   return html`${dot}<span class="kvdPelorixHeaderLastSeen${isOnline && ' is-online-now'}" title="${availability}"
-      >${availability}</span
+      ><span>${name}</span>${label && ` · ${label}`}</span
     >`
 }
 

@@ -2,7 +2,7 @@
  * Links in what members write: which pieces of a text are links, how a link is mended and how it is shown. Pure
  * functions on text; the card that a message shows for its link is made in link-previews.ts.
  */
-import { trimmed, type Markup } from '../core/text.ts'
+import { trimmed, withoutSentenceSigns, type Markup } from '../core/text.ts'
 import { decoded, webAddress } from '../core/web-address.ts'
 import { siteHosts } from './link-hosts.ts'
 import { rowHtml } from './row-html.ts'
@@ -12,8 +12,6 @@ const longestText = 58
 
 const generalLink = `https?://[^\\s<>'"]+`
 
-/** A text rarely ends its sentence inside the link. */
-const sentenceSigns = '.,);]}'
 const separators = /[\s:–—-]/
 
 /**
@@ -42,12 +40,6 @@ export function kvdNormalizeWatchUrl(link: string | undefined): string {
   return file ? `${page}?file=${encodeURIComponent(file)}${rest}` : url
 }
 
-function withoutSentenceSigns(link: string): string {
-  let end = link.length
-  while (end && sentenceSigns.includes(link[end - 1]!)) end--
-  return link.slice(0, end)
-}
-
 /** The link that a text is about: a watch link before any other, "" for none. */
 export function firstLinkFromText(text: string | undefined): string {
   const watch = watchLink()
@@ -73,7 +65,8 @@ const inlineLink = (address: string): Markup =>
 
 /** What a text says beside its links, "" when it says nothing. */
 export function stripUrlsForPreview(text: string | undefined): string {
-  const words = (text ?? '').replace(anyLink(), ' ').replace(/\s+/g, ' ')
+  const linkInBracket = new RegExp(`[([{„]?(?:${anyLink().source})`, 'giu')
+  const words = (text ?? '').replace(linkInBracket, ' ').replace(/\s+/g, ' ')
   let start = 0
   let end = words.length
   while (start < end && separators.test(words[start]!)) start++
@@ -96,6 +89,8 @@ export function shortUrlLabel(link: string | undefined): string {
   const text = link ?? ''
   const url = /^https?:/i.test(text) && webAddress(text)
   if (!url) return text.length > longestText ? `${text.slice(0, 28)}…${text.slice(-18)}` : text
-  const path = url.pathname.replace(/\/$/, '')
+  const words = decoded(url.pathname)
+  // Blanks and signs that turn the direction of a text could show another site.
+  const path = (/^[^\p{C}\p{Z}]+$/u.test(words) ? words : url.pathname).replace(/\/$/, '')
   return url.host.replace(/^www\./, '') + (path.length > longestPath ? `${path.slice(0, 31)}…` : path)
 }

@@ -76,11 +76,11 @@ const stoodNearBottom = (px: number): boolean => stood.conversation === chat.cur
 /** The log is that near to its end, or was before the newest rows came. */
 const wasNearBottom = (px: number): boolean => stoodNearBottom(px) || kvdQxIsNearBottom(px)
 
-/** Keyboard, composer and window take room from the log: its end stays in view when it was there. */
-export function keepEndWhenResized(): void {
-  new ResizeObserver(() => {
-    if (isChatView() && stoodNearBottom(resizePx) && kvdQxAllowAutoBottom(true)) scrollToEnd()
-  }).observe(page.log)
+/** For a log that has another size: its end stays in view when it was there. Answers whether it was. */
+export function keepEnd(): boolean {
+  const wasThere = stoodNearBottom(resizePx)
+  if (wasThere && kvdQxAllowAutoBottom(true)) scrollToEnd()
+  return wasThere
 }
 
 /** Even a forced scroll yields to the member's. */

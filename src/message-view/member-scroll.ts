@@ -14,7 +14,6 @@ import {
   forgetScroll,
   isChatView,
   isOwnScroll,
-  keepEndWhenResized,
   kvdQxClearManualBottomHold,
   kvdQxLogBottomGap,
   kvdQxNativeScrollingV733,
@@ -23,6 +22,7 @@ import {
 } from './log-scroll.ts'
 import { endOpenConversationBottom } from './opening-scroll.ts'
 import { refreshSeenStatusFast } from './status-polling.ts'
+import { isLogTurning, keepPlaceWhenResized, notePlaceSoon } from './steady-log.ts'
 import { kvdQxCancelUnreadMediaAnchorV752 } from './unread-anchor.ts'
 
 const awayPx = 120
@@ -65,7 +65,7 @@ export function followLogScroll(follower: ScrollFollower): void {
 
 export function installLogScroll(): void {
   putOffHydrationWhile(kvdQxNativeScrollingV733)
-  keepEndWhenResized()
+  keepPlaceWhenResized()
   const { log } = page
   const passive = { passive: true }
   log.addEventListener('pointerdown', press, passive)
@@ -150,8 +150,10 @@ function begin(): void {
 }
 
 function scrolled(): void {
-  if (!isChatView()) return
+  // A log that has become shorter scrolls by itself.
+  if (!isChatView() || isLogTurning()) return
   noteScroll()
+  notePlaceSoon()
   if (isOwnScroll()) return
   if (isPressed) begin()
   if (logScroll.isByMember) move()

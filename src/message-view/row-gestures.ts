@@ -136,8 +136,8 @@ function longPressOn({ row, target }: Hit, x: number, y: number): (() => void) |
   }
   if (isGone(row) || !rowActions.openOverlay) return null
   const quoted = replyMsgFromQuoteTarget(target, row)
-  // An album is all buttons: one for each picture.
-  const controls = 'button:not([data-media-index]), input, textarea, select, [contenteditable="true"]'
+  // An album is all buttons, one for each picture, and a document is a single one.
+  const controls = 'button:not([data-media-index], .is-download), input, textarea, select, [contenteditable="true"]'
   if (!quoted && target.closest(controls)) return null
   return () => {
     ignoredClicks = { row, until: Date.now() + ignoreClicksMs }

@@ -1,8 +1,8 @@
-/** Keeps what the member reads where it is on the screen while rows above it change. */
+/** Keeps what the member reads where it is on the screen while rows above it change, or the device is turned. */
 import { chat } from '../core/chat.ts'
 import { kvdPelorixIsIOS } from '../core/device-platform.ts'
 import { page } from '../core/page.ts'
-import { isChatView, kvdQxLogBottomGap, logScroll, scrollLogTo } from './log-scroll.ts'
+import { isChatView, isOwnScroll, keepEnd, kvdQxLogBottomGap, logScroll, scrollLogTo } from './log-scroll.ts'
 import { kvdQxRowByMid, messageRows } from './row-lookup.ts'
 
 /** The member has scrolled by hand and reads further up: nothing takes them elsewhere. */
@@ -30,6 +30,49 @@ export function holdLog(id = 0): () => void {
     const moved = row && isChatView() && current === chat.current ? row.getBoundingClientRect().top - before : 0
     if (Math.abs(moved) > 0.5) scrollLogTo(Math.max(0, page.log.scrollTop + moved))
   }
+}
+
+const restMs = 150
+
+/** The row at the top of the log, and the part of it that is above. Unknown while the member scrolls. */
+let place: { mid: string | undefined; above: number } | undefined
+let restTimer = 0
+let width = 0
+
+/** The log has another width, and its rows are not yet back in their place. */
+export const isLogTurning = (): boolean => page.log.offsetWidth !== width
+
+/** For every scroll. */
+export function notePlaceSoon(): void {
+  if (!isOwnScroll()) place = undefined
+  clearTimeout(restTimer)
+  restTimer = window.setTimeout(notePlace, restMs)
+}
+
+function notePlace(): void {
+  const { top } = page.log.getBoundingClientRect()
+  const row = messageRows().find((each) => each.getBoundingClientRect().bottom > top)
+  const box = row?.getBoundingClientRect()
+  place = box && { mid: row!.dataset.mid, above: (top - box.top) / box.height }
+}
+
+/**
+ * Keyboard, composer and window take room from the log. On a turned device all lines break anew, too, and what was read
+ * would be far away.
+ */
+export function keepPlaceWhenResized(): void {
+  const keepPlace = () => {
+    const isTurned = isLogTurning()
+    width = page.log.offsetWidth
+    // A menu brings the row along that it hangs over.
+    if (!isChatView() || logScroll.isUnderMenu || keepEnd() || !isTurned) return
+    const box = kvdQxRowByMid(place?.mid)?.getBoundingClientRect()
+    if (!box) return
+    const { top } = page.log.getBoundingClientRect()
+    scrollLogTo(page.log.scrollTop + box.top + place!.above * box.height - top)
+  }
+  width = page.log.offsetWidth
+  new ResizeObserver(keepPlace).observe(page.log, { box: 'border-box' })
 }
 
 /** How high photos were when they were looked at last. */

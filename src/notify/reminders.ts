@@ -3,7 +3,7 @@
  * right moment, and shows each as a notification of the system, or in a dialog where those are not allowed. The server
  * hands each one out once.
  */
-import { dateOf } from '../core/clock.ts'
+import { dateOf, siteTime } from '../core/clock.ts'
 import { kvdAlert } from '../core/dialogs.ts'
 import { guard } from '../core/guard.ts'
 import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
@@ -40,7 +40,7 @@ const listLoads = turns()
 export function kvdReminderSchedule(next?: Pick<Reminder, 'remind_at'> | null, dueWaitMs = shortestWaitMs): void {
   clearTimeout(timer)
   nextAt = next?.remind_at ?? 0
-  const untilNextMs = nextAt * 1000 - Date.now() + afterSecondMs
+  const untilNextMs = nextAt * 1000 - siteTime() + afterSecondMs
   const knownWaitMs = untilNextMs > 0 ? Math.max(shortestWaitMs, untilNextMs) : dueWaitMs
   const idleWaitMs = qxPageVisible() ? visibleWaitMs : hiddenWaitMs
   const waitMs = nextAt ? Math.min(longestWaitMs, knownWaitMs) : idleWaitMs
@@ -61,7 +61,7 @@ export async function kvdReminderCheckDue(): Promise<void> {
 }
 
 /** When a reminder is as near as this, whoever comes back to the page is told at once. */
-export const isReminderNear = (ms: number): boolean => nextAt > 0 && nextAt * 1000 - Date.now() < ms
+export const isReminderNear = (ms: number): boolean => nextAt > 0 && nextAt * 1000 - siteTime() < ms
 
 function kvdReminderNotify(note: string, remindAt: number): void {
   const body = note || 'Emlékeztető'

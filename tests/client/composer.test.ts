@@ -93,7 +93,7 @@ describe('the message box', () => {
     expect(box().innerHTML).toBe('szia')
   })
 
-  test('takes the beginning of a long clipboard, also where the browser announces it as typed', () => {
+  test('takes the beginning of a long clipboard and says so, also where the browser announces it as typed', () => {
     const announce = (text: string) =>
       box().dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', data: text, cancelable: true }))
     const { execCommand } = document
@@ -102,6 +102,7 @@ describe('the message box', () => {
     )
     paste('x'.repeat(1300))
     expect(box().value).toBe('x'.repeat(1200))
+    expect(document.body.textContent).toContain('A szöveg vége kimaradt.')
     vi.restoreAllMocks()
   })
 

@@ -15,11 +15,15 @@ const today = seconds(2024, 2, 15, 9, 0)
 
 beforeEach(() => {
   startPage()
-  chat.state = sampleState({ server: today })
+  vi.setSystemTime(today * 1000)
+  chat.state = sampleState()
   chat.current = 1
 })
 
-afterEach(() => page.log.removeAttribute('style'))
+afterEach(() => {
+  vi.useRealTimers()
+  page.log.removeAttribute('style')
+})
 
 const captions = () => [...page.log.querySelectorAll('.kvdQxDateSeparatorV1')].map((caption) => caption.textContent)
 const sync = () => kvdQxSyncDateSeparatorsV1(page.log)

@@ -41,7 +41,7 @@ test('two people make a group, which opens; two presses make one', async () => {
   field('kvdQxGroupName').value = ' Balaton '
   press('Bence')
   expect(action().disabled).toBe(true)
-  search('ÉK')
+  search('REK')
   press('Réka')
   search('senki')
   expect([texts('.kvdQxGroupChecks'), texts('.kvdQxGroupChipName')]).toEqual([['Nincs találat.'], ['Bence', 'Réka']])

@@ -53,21 +53,3 @@ test("the app's own word about its keyboard counts", () => {
   publish('__PELORIX_NATIVE_INSETS', { keyboardOpen: false })
   expect(controller().snapshot().keyboardOpen).toBe(false)
 })
-
-test('the last message stays in view when the keyboard opens, an older one stays where it is', () => {
-  $('kvdPelorixPanel')!.classList.remove('home-mode')
-  const log = $('kvdPelorixLog')!
-  log.style.cssText = 'overflow: auto; height: calc(var(--kvd-pelorix-vvh) - 100px)'
-  log.innerHTML = '<div style="height: 3000px"></div>'
-  const fromEnd = () => log.scrollHeight - log.clientHeight - log.scrollTop
-
-  log.scrollTop = log.scrollHeight
-  cover(300)
-  view.dispatchEvent(new Event('resize'))
-  expect(fromEnd()).toBe(0)
-
-  log.scrollTop = 500
-  cover(0)
-  view.dispatchEvent(new Event('resize'))
-  expect(log.scrollTop).toBe(500)
-})

@@ -16,6 +16,9 @@ beforeEach(() => publish('__kvdSite', { musicHost: 'zene.hu', videoHost: 'tv.hu'
 
 test.each([
   ['Nézd (https://a.hu/b).', 'https://a.hu/b'],
+  ['Nézd (https://a.hu/Ady_(hajó))! Jó?', 'https://a.hu/Ady_(hajó)'],
+  ['„https://a.hu/b”?', 'https://a.hu/b'],
+  [`${watch}Hej!`, `${watch}Hej!`],
   ['semmi', ''],
   [`https://a.hu ${watch}Kis kece lányom, élő\nvége`, `${watch}Kis%20kece%20l%C3%A1nyom%2C%20%C3%A9l%C5%91`],
   [`${watch}Egy+kett%C5%91&t=5`, `${watch}Egy%20kett%C5%91&t=5`],
@@ -47,12 +50,14 @@ test.each([
   ['https://a.hu', ''],
   ['- alma\n- körte\n\nhttps://a.hu\nEz: https:/', '- alma\n- körte\n\nEz: https:/'],
   ['https://a.hu vagy https://b.hu', 'https://a.hu vagy https://b.hu'],
+  ['Szállás (https://a.hu/b). Jó?', 'Szállás Jó?'],
 ])('%o beside the card of its link', (text, rest) => {
   expect(textBesideCard(text)).toBe(rest)
 })
 
 test.each([
   ['https://www.a.hu/?q=1', 'a.hu'],
+  ['https://a.hu/%C5%91sz/', 'a.hu/ősz'],
   [`https://a.hu/${'x'.repeat(40)}?q`, `a.hu/${'x'.repeat(30)}…`],
   ['x'.repeat(70), `${'x'.repeat(28)}…${'x'.repeat(18)}`],
 ])('the label of %s', (link, label) => {

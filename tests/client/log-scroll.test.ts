@@ -133,6 +133,24 @@ test('the end stays in view when the log loses height, and nothing else does', a
   expect(gap()).toBe(600)
 })
 
+test('on a turned device the row that was read stands at the top again', async () => {
+  const turn = (width: string, rowHeight: number) => {
+    page.log.style.width = width
+    for (const row of page.log.children) (row as HTMLElement).style.height = `${rowHeight}px`
+  }
+  const fromTop = (id: number) => kvdQxRowByMid(id)!.getBoundingClientRect().top - page.log.getBoundingClientRect().top
+  await wheelTo(1010)
+  await wait(200)
+  expect(fromTop(72)).toBe(-40)
+  // So short that the browser itself would scroll it to its end.
+  turn('50%', 20)
+  await frames()
+  expect(fromTop(72)).toBe(-16)
+  turn('100%', 50)
+  await frames()
+  expect(fromTop(72)).toBe(-40)
+})
+
 test('who writes sees the newest message', async () => {
   await stand(1000)
   forceLogBottom()

@@ -396,12 +396,16 @@ describe('photos', () => {
     expect(enqueue).toHaveBeenCalledTimes(2)
   })
 
-  test('are made smaller when they are large', async () => {
-    const canvas = Object.assign(document.createElement('canvas'), { width: 4096, height: 1000 })
-    canvas.getContext('2d')!.fillRect(0, 0, 99, 99)
-    const photo = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', 1))
-    const smaller = await prepareImageFile(new File([photo!], 'a.jpg', { type: 'image/jpeg' }))
-    expect(await createImageBitmap(smaller!)).toMatchObject({ width: 2048, height: 500 })
+  test('are made smaller when they are large, but not so small that a long screenshot can no longer be read', async () => {
+    const photo = async (width: number, height: number) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width, height })
+      canvas.getContext('2d')!.fillRect(0, 0, 99, 99)
+      const picture = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', 1))
+      return new File([picture!], 'a.jpg', { type: 'image/jpeg' })
+    }
+    const smaller = await prepareImageFile(await photo(4096, 3000))
+    expect(await createImageBitmap(smaller!)).toMatchObject({ width: 2048, height: 1500 })
     expect(await prepareImageFile(smaller!)).toBeUndefined()
+    expect(await prepareImageFile(await photo(1080, 6000))).toBeUndefined()
   })
 })

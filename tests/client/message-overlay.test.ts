@@ -126,6 +126,21 @@ test.each([
   },
 )
 
+test('on a turned phone the message comes along with its menu', async () => {
+  const [row] = addMessages(
+    Array.from({ length: 30 }, (_, at) => message(at + 1)),
+    page.log,
+  ).slice(20)
+  row!.scrollIntoView({ block: 'end' })
+  press(row!)
+  await tab.viewport(892, 412)
+  await vi.waitFor(() => {
+    const bubble = boxOf(row!.querySelector('.kvdPelorixBubble')!)
+    expect(bubble.top).toBeGreaterThan(boxOf(page.log).top)
+    expect(bubble.bottom).toBeLessThan(boxOf(overlayPart('actionSheet')!).top)
+  })
+})
+
 test('keys lead through the menu and back to where they came from', async () => {
   const row = addMsg(message(5))
   const focused = () => {

@@ -77,6 +77,10 @@ test('two failed probes show the loss, the first answer its end', async () => {
   expect(strip()).toBe('Offline')
   expect(page.voiceHeadBtn).toMatchObject({ disabled: true, title: 'Offline – hívás nem indítható' })
 
+  site.answer('state', new Response('<title>Bad gateway</title>', { status: 502 }))
+  await api('state', {}, 'GET')
+  expect(strip()).toBe('Offline')
+
   site.answer('ping', { ok: true })
   await vi.waitFor(() => expect(strip()).toBe('Újra online'), 5000)
   expect(seen.reached).toHaveBeenCalledExactlyOnceWith(true)

@@ -181,11 +181,15 @@ describe('inside the phone app', () => {
     chat.state!.conversations[0]!.last = null
     kvdQxApplyLocalMessageDiffV800(1, some(1, 50))
     await atEnd()
+    // Who has scrolled up reads there, also with the keyboard still open.
     page.log.scrollTop = 0
+    page.inp!.focus()
+    logScroll.isHeld = true
     kvdQxScheduleAndroidLivePruneV832(0)
     await new Promise((done) => setTimeout(done, 120))
     expect(shown()).toHaveLength(50)
     page.log.scrollTop = page.log.scrollHeight
+    logScroll.isHeld = false
     kvdQxScheduleAndroidLivePruneV832(0)
     await vi.waitFor(() => expect(shown()).toEqual(some(15, 50).map(({ id }) => id)))
     expect(chat.msgStore.size).toBe(36)

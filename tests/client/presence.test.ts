@@ -1,5 +1,5 @@
 /** Who counts as here, how absences read, what stands for a face, and what kind of thing a message carries. */
-import { beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { avatarHtml, updateAvatarMenuPreview } from '../../src/core/avatars.ts'
 import { chat } from '../../src/core/chat.ts'
 import { time, when } from '../../src/core/clock.ts'
@@ -25,6 +25,7 @@ import { group, message, privateWith, sampleState, startPage } from './fixtures.
 const server = 1_900_000_000
 
 beforeEach(() => startPage())
+afterEach(() => void vi.useRealTimers())
 
 test('an entry counts for 65 seconds, one without a time for ever, and a renamed member by the new name', () => {
   chat.state = sampleState({
@@ -37,11 +38,12 @@ test('an entry counts for 65 seconds, one without a time for ever, and a renamed
 
 test('absences read in whole units, rounded down', () => {
   const ages = { 59: 'most', 60: '1 perce', 3599: '59 perce', 3600: '1 órája', 86_399: '23 órája', 86_400: '1 napja' }
+  vi.setSystemTime(server * 1000)
   for (const [age, label] of Object.entries(ages)) {
-    chat.state = sampleState({ server, last_seen: { Réka: server - Number(age) } })
+    chat.state = sampleState({ last_seen: { Réka: server - Number(age) } })
     expect(lastAvailableShortLabel('réka')).toBe(label)
   }
-  chat.state = sampleState({ server, last_seen: { Réka: server + 30 } })
+  chat.state = sampleState({ last_seen: { Réka: server + 30 } })
   expect(lastAvailableShortLabel('Réka')).toBe('most')
   expect(lastAvailableShortLabel('Bence')).toBe('')
 })

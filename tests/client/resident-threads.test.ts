@@ -151,6 +151,8 @@ describe('the archive', () => {
     const holed = position({ floor: 1445, lastId: 1500, privacyFloor: 1450 })
     await kvdQxArchivePutManyV741(1, [...some(1, 20), ...some(1445, 1500)], { position: holed, now: true })
     open(1)
+    // The phone app begins with the list's copy of the newest message, which may be an old one.
+    kvdQxApplyLocalMessageDiffV800(1, [message(20)])
     await kvdQxRestoreConversationFromArchiveV800(1)
     expect(shown()[0]).toBe(1450)
   })

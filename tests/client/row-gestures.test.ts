@@ -55,6 +55,13 @@ test('an album opens its actions from each of its pictures', () => {
   expect(openOverlay).toHaveBeenCalledWith(row, expect.objectContaining({ id: 5, items }), 50, 60, false)
 })
 
+test('a document opens its actions, too, though all of it is a button', () => {
+  const row = addMsg(message(5, { body: '', file_url: '/msg_a.pdf', file_name: 'a.pdf', file_mime: 'application/pdf' }))
+  pointer(row.querySelector('.kvdPelorixFileName')!, 'pointerdown')
+  vi.advanceTimersByTime(520)
+  expect(openOverlay).toHaveBeenCalledOnce()
+})
+
 test.each([
   ['a finger that moves on', (bubble: Element) => pointer(bubble, 'pointermove', 61)],
   ['a finger that leaves', (bubble: Element) => pointer(bubble, 'pointerup')],

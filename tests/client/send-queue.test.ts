@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { connect, type Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
+import { noteSiteTime } from '../../src/core/clock.ts'
 import { kvdQxNetMark } from '../../src/core/network.ts'
 import { page } from '../../src/core/page.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from '../../src/composer/confirmed-nonces.ts'
@@ -19,6 +20,7 @@ import {
   type OfflineQueueItem,
 } from '../../src/composer/send-queue.ts'
 import { sendMsg } from '../../src/composer/send-text.ts'
+import { addMsg } from '../../src/message-view/message-row.ts'
 import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { expectFailures } from './setup.ts'
 
@@ -104,6 +106,19 @@ describe('a queued text', () => {
     await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova']))
     await vi.waitFor(() => expect(waiting()).toEqual(['a', 'b']))
     await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova', 'a', 'b']), 6000)
+  })
+
+  test('stands last on a device whose clock is late, and is kept when that is put right', async () => {
+    const late = 30 * 86_400
+    site.answer('send', new Error('no network'))
+    noteSiteTime(now() + late)
+    addMsg(message(5, { created_at: now() + late - 10 }))
+    await send('egy')
+    expect(rows().at(-1)!.textContent).toContain('egy')
+    vi.setSystemTime(Date.now() + late * 1000)
+    expect(waiting()).toEqual(['egy'])
+    vi.useRealTimers()
+    noteSiteTime(now())
   })
 
   test('waits longer after each failure', () => {
@@ -245,6 +260,7 @@ describe('the stored queue', () => {
     ['older than a week', { created_at: now() - 7 * 86_400 - 1 }, 0],
     ['written before the clock was put right', { created_at: now() + 36_000 }, 1],
   ])('keeps what can be sent: %s', (_name, fields, kept) => {
+    noteSiteTime(now())
     expect(load(item(fields))).toBe(kept)
     expect(JSON.parse(localStorage.getItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY)!)).toHaveLength(kept)
   })

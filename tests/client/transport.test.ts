@@ -93,6 +93,14 @@ test('an upload gets the time that its size needs', async () => {
   ])
   expect(request!.body.device_id).toMatch(/^dev:/)
   expect(request!.body).not.toHaveProperty('android_version')
+
+  // A slow line that always got too little time would begin anew for ever.
+  let second: unknown
+  void apiForm('send', form).then((result) => (second = result))
+  await vi.advanceTimersByTimeAsync(200_000)
+  expect(second).toBeUndefined()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(second).toMatchObject({ err: 'upload_timeout' })
 })
 
 test('a private conversation whose friendship nobody can confirm is not asked about', async () => {

@@ -33,6 +33,7 @@ const pages: Record<string, (answer: ServerResponse) => void> = {
        <meta property="og:site_name" content="Példa"><meta property="og:image" content="/kep.gif?a=1&amp;b=2">`,
     ),
   '/kep.gif?a=1&b=2': (answer) => answer.writeHead(200, { 'Content-Type': 'image/gif' }).end(picture),
+  '/heti%20%C3%A9tlap.pdf': (answer) => answer.writeHead(200, { 'Content-Type': 'application/pdf' }).end('%PDF-1.4'),
   '/rovid': (answer) => answer.writeHead(302, { Location: '/cikk' }).end(),
   '/korbe': (answer) => answer.writeHead(302, { Location: '/korbe' }).end(),
   '/befele': (answer) => answer.writeHead(302, { Location: `http://127.0.0.1:${port}/titok` }).end(),
@@ -149,7 +150,8 @@ test('a site that cannot be reached is tried again later, one that has nothing i
 const metaCases: [url: string, answer: Answer][] = [
   ['http://pelda.hu/cikk', { ...article, image: expect.stringMatching(/\.gif$/) }],
   ['http://kettos.hu/cikk', article],
-  ['http://pelda.hu/kep.gif?a=1&b=2', { title: 'pelda.hu', image: expect.stringMatching(/\.gif$/) }],
+  ['http://pelda.hu/kep.gif?a=1&b=2', { title: 'kep.gif', image: expect.stringMatching(/\.gif$/) }],
+  ['http://pelda.hu/heti%20%C3%A9tlap.pdf', { title: 'heti étlap.pdf', site: 'pelda.hu', image: '' }],
   ['http://pelda.hu/nem-kep', { title: 'Trükk', image: '' }],
   ['http://pelda.hu/kep-befele', { title: 'Csapda', image: '' }],
   ['http://pelda.hu/vegtelen', { title: 'Vége nincs' }],

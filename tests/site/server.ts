@@ -127,7 +127,11 @@ export async function startSite(options: SiteOptions = {}): Promise<TestSite> {
     if (server.exitCode !== null || server.signalCode !== null) return
     const ended = once(server, 'exit')
     server.kill(signal)
-    await ended
+    if (signal === 'SIGKILL') return void (await ended)
+    // Service managers tell every process of the site, and its parent passes it on.
+    server.kill(signal)
+    const [code] = await ended
+    if (code !== 0) throw new Error(`The site has not stopped properly:\n${output}`)
   }
 
   const address = await start()

@@ -100,7 +100,7 @@ test('the login page is never stored, and removes the page of whoever was signed
   await site.restart()
 })
 
-test('a push shows unless the conversation is muted or on screen, and is gone once read', async () => {
+test('a push shows unless the conversation is on screen, and is gone once read', async () => {
   await context.grantPermissions(['notifications'], { origin: site.address })
   await openChat()
   const push = await pushService()
@@ -111,22 +111,20 @@ test('a push shows unless the conversation is muted or on screen, and is gone on
     })
   // The client in this page reports too; its messages must count as the older ones.
   const now = Date.now() + 60_000
-  await tellWorker({ type: 'KVD_QXCHAT_CONVERSATION_MUTES_SYNC', conversation_ids: [5, 6], ts: now })
-  await tellWorker({ type: 'KVD_QXCHAT_CONVERSATION_MUTE_STATE', conversation_id: 6, muted: 0, ts: now + 1 })
-  await tellWorker({ type: 'KVD_QXCHAT_CONVERSATION_MUTES_SYNC', conversation_ids: [5, 6], ts: now })
+  // The server sends none for muted ones: this mute has ended since.
+  await tellWorker({ type: 'KVD_QXCHAT_CONVERSATION_MUTES_SYNC', conversation_ids: [6], ts: now })
   await tellWorker({ type: 'KVD_QXCHAT_CLIENT_STATE', activeConversation: 7, visible: true, ts: now })
   // Pushes come by another road and could overtake the page's messages.
   const remembered = () => page.evaluate(async () => (await caches.match('/chat/memory'))?.text())
   await until(async () => (await remembered())?.includes('"conversation":7'))
 
   const pushes = [
-    { conversation_id: 7, title: 'képernyőn' },
     { conversation_id: 6, title: 'első' },
     { conversation_id: 6, title: 'második' },
     { kind: 'call', conversation_id: 6, title: 'hívás', call: { call_id: 3 } },
     { kind: 'reminder', tag: 'reminder-1', title: 'emlékeztető' },
     { kind: 'sos', tag: 'sos-1', title: 'riasztás' },
-    { conversation_id: 5, title: 'némítva' },
+    { conversation_id: 7, title: 'képernyőn' },
   ]
   const heard = await hearOfPushes(pushes.length)
   for (const payload of pushes) await push(payload)

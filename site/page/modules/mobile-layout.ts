@@ -16,20 +16,19 @@ interface Box {
 
 /** A browser's own bars come and go with fewer px than this; a keyboard takes more. */
 const leastKeyboardHeight = 80
-/** A log this close to its end, in px, is being read at its end. */
-const nearEnd = 100
 
 const phoneMark = 'kvd-qxchat-v780-single-owner'
 
 let box: Box = { top: 0, height: 0, keyboardOpen: false }
 
 export function installMobileLayout(): void {
-  publish('KVDMobileLayoutControllerV780', { sync: () => fit(measure()), snapshot, isNativeAndroid: inAndroidApp })
-  window.visualViewport?.addEventListener('resize', followViewport)
-  window.visualViewport?.addEventListener('scroll', followViewport)
-  window.addEventListener('resize', followViewport)
-  window.addEventListener('PelorixNativeInsets', followViewport)
-  fit(measure())
+  const sync = () => fit(measure())
+  publish('KVDMobileLayoutControllerV780', { sync, snapshot, isNativeAndroid: inAndroidApp })
+  window.visualViewport?.addEventListener('resize', sync)
+  window.visualViewport?.addEventListener('scroll', sync)
+  window.addEventListener('resize', sync)
+  window.addEventListener('PelorixNativeInsets', sync)
+  sync()
 }
 
 function snapshot() {
@@ -86,21 +85,3 @@ const variables = ({ top, height, keyboardOpen }: Box): Record<string, string> =
   '--kvd-menu-top': `calc(${top}px + var(--kvd-v780-system-top))`,
   '--kvd-menu-end': `calc(${top + height}px - var(--kvd-v780-system-bottom))`,
 })
-
-/** A log that shrinks keeps its upper edge: whoever read the last message would lose it behind the keyboard. */
-function followViewport(): void {
-  const next = measure()
-  const log = same(next, box) ? null : logAtItsEnd()
-  fit(next)
-  if (!log) return
-  const showEnd = () => (log.scrollTop = log.scrollHeight)
-  showEnd()
-  // On an iPhone the client itself sets the panel's height, one frame later.
-  requestAnimationFrame(() => requestAnimationFrame(showEnd))
-}
-
-function logAtItsEnd(): HTMLElement | null {
-  const log = $('kvdPelorixLog')
-  if (!log || $('kvdPelorixPanel')?.classList.contains('home-mode')) return null
-  return log.scrollHeight - log.clientHeight - log.scrollTop <= nearEnd ? log : null
-}

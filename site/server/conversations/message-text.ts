@@ -1,4 +1,5 @@
 /** Texts of members on their way into the database: what cannot be shown goes, everything else stays as written. */
+import { withoutSentenceSigns } from '../../../src/core/text.ts'
 import { Refusal } from '../ground/refusal.ts'
 
 /** The client's composer ends at 1200, not counting line breaks; other clients may be more generous. */
@@ -19,4 +20,4 @@ export const oneLine = (text: string, longest: number): string =>
   [...text.replace(/[\p{Cc}\p{Cs}\p{Zl}\p{Zp}\s]+/gu, ' ').trim()].slice(0, longest).join('')
 
 /** The first web address in a text, without the punctuation that follows it; '' for none. */
-export const firstLink = (text: string): string => /https?:\/\/[^\s<>'"]*[^\s<>'".,);\]}]/i.exec(text)?.[0] ?? ''
+export const firstLink = (text: string): string => withoutSentenceSigns(/https?:\/\/[^\s<>'"]+/i.exec(text)?.[0] ?? '')

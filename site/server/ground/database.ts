@@ -6,6 +6,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Libsql from 'libsql'
 import { guarded } from './report.ts'
+import { WrongSetting } from './settings.ts'
 
 export type Value = string | number | null
 /** Its columns have the types that the tables give them. */
@@ -28,11 +29,18 @@ export interface Database {
   close(): void
 }
 
+/** Another program holds the file. */
+export const isBusy = (failure: unknown): boolean =>
+  failure instanceof Error && 'code' in failure && String(failure.code).startsWith('SQLITE_BUSY')
+
+const patience = 'busy_timeout = 4000'
+
 export function openDatabase(folder: string): Database {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const lock = lockFolder(folder)
   const file = new Libsql(join(folder, 'chat.db'))
   // FULL: an answered write survives a crash of the machine, not only of the program.
-  for (const setting of ['journal_mode = WAL', 'synchronous = FULL', 'foreign_keys = ON', 'busy_timeout = 4000']) {
+  for (const setting of ['journal_mode = WAL', 'synchronous = FULL', 'foreign_keys = ON', patience]) {
     file.exec(`PRAGMA ${setting}`)
   }
 
@@ -68,7 +76,8 @@ export function openDatabase(folder: string): Database {
         result = work()
         file.exec('COMMIT')
       } catch (failure) {
-        file.exec('ROLLBACK')
+        // A full disk has ended it already.
+        if (file.inTransaction) file.exec('ROLLBACK')
         throw failure
       } finally {
         waiting = null
@@ -81,8 +90,27 @@ export function openDatabase(folder: string): Database {
       if (waiting) waiting.push(guardedStep)
       else guardedStep()
     },
-    close: () => file.close(),
+    close() {
+      // Whoever copies the one file now has everything.
+      file.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+      file.close()
+      lock.close()
+    },
   }
+}
+
+/**
+ * Two servers on one folder would not hear of each other's changes. The system takes the lock back however the process
+ * ends; one that is just ending is waited for.
+ */
+function lockFolder(folder: string): Libsql.Database {
+  const lock = new Libsql(join(folder, 'server.lock'))
+  try {
+    for (const step of [`PRAGMA ${patience}`, 'PRAGMA journal_mode = OFF', 'BEGIN EXCLUSIVE']) lock.exec(step)
+  } catch (failure) {
+    throw isBusy(failure) ? new WrongSetting(`Ezzel az adatmappával már fut egy szerver: ${folder}`) : failure
+  }
+  return lock
 }
 
 /** Runs the statements that this data folder has not seen yet, subject by subject. */

@@ -4,7 +4,9 @@
  */
 import { createHash, randomUUID } from 'node:crypto'
 import { rename, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import { unescape } from 'node:querystring'
+import { oneLine } from '../conversations/message-text.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
@@ -48,10 +50,11 @@ export function previewOf(site: Site, url: string): Promise<Preview> {
 async function buildPreview(site: Site, url: string): Promise<Preview> {
   if (!URL.canParse(url)) throw new NothingThere()
   const signal = AbortSignal.timeout(patienceMs)
-  const found = await fetchForeign(url, ['text/html', 'application/xhtml', 'image/'], signal)
-  if (found.type.startsWith('image/')) {
-    const { hostname } = new URL(found.url)
-    return { title: hostname, description: '', site: hostname, image: await keepPicture(site, found) }
+  const found = await fetchForeign(url, ['text/html', 'application/xhtml', 'application/pdf', 'image/'], signal)
+  if (!found.type.includes('html')) {
+    const { hostname, pathname } = new URL(found.url)
+    const title = oneLine(unescape(basename(pathname)), 200) || hostname
+    return { title, description: '', site: hostname, image: await keepPicture(site, found) }
   }
   const { title, description, site: host, picture } = summaryOf(found)
   const image = picture

@@ -4,6 +4,7 @@
  */
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { noteDevice } from '../accounts/devices.ts'
+import { isBusy } from '../ground/database.ts'
 import { int } from '../ground/fields.ts'
 import { detailOf, Refusal } from '../ground/refusal.ts'
 import { reportFailure } from '../ground/report.ts'
@@ -153,6 +154,3 @@ export function sendStoredFile(reply: FastifyReply, { folder, name, headers }: S
     .headers({ 'Cache-Control': 'private, max-age=3600', 'X-Content-Type-Options': 'nosniff', ...headers })
     .sendFile(name, folder, { contentType: !headers['Content-Type'], cacheControl: false })
 }
-
-const isBusy = (failure: unknown): boolean =>
-  failure instanceof Error && 'code' in failure && String(failure.code).startsWith('SQLITE_BUSY')

@@ -3,6 +3,7 @@
  * a day.
  */
 import { chat } from '../../core/chat.ts'
+import { sinceMs } from '../../core/clock.ts'
 import { followers } from '../../core/followers.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { same } from '../../core/names.ts'
@@ -65,8 +66,7 @@ export function kvdChatStorySync(): void {
   if (!owner || !server || !qxPageVisible() || !storiesShow()) return
   // The device's copy of the state doesn't say what can be done with others' stories.
   if (chat.state?._offline_cached) return
-  // The clock may have been set back since.
-  const remaining = pollMs - Math.abs(Date.now() - kvdChatStory.refreshedAt)
+  const remaining = pollMs - sinceMs(kvdChatStory.refreshedAt)
   if (remaining <= 0 && !kvdChatStory.saving) void kvdChatStoryLoadList(owner)
   pollTimer = window.setTimeout(kvdChatStorySync, remaining > 0 ? remaining : pollMs)
 }

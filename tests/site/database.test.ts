@@ -1,0 +1,40 @@
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openDatabase } from '../../site/server/ground/database.ts'
+
+let folder: string
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'database-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('a full disk is named as such, and writing goes on once there is room', () => {
+  const db = openDatabase(folder)
+  db.run('CREATE TABLE words (word TEXT)')
+  const write = () => db.write(() => db.run('INSERT INTO words VALUES (?)', 'a'.repeat(100_000)))
+  db.get('PRAGMA max_page_count = 10')
+  expect(write).toThrow('full')
+  db.get('PRAGMA max_page_count = 1000')
+  write()
+  expect(db.all('SELECT 1 FROM words')).toHaveLength(1)
+  db.close()
+})
+
+test('a folder belongs to one server, which leaves everything in one file', () => {
+  const db = openDatabase(folder)
+  expect(() => openDatabase(folder)).toThrow(folder)
+  db.run('CREATE TABLE words (word TEXT)')
+  db.run('INSERT INTO words VALUES (?)', 'Szia')
+  db.all('SELECT * FROM words')
+  db.close()
+
+  const copy = join(folder, 'copy')
+  mkdirSync(copy)
+  copyFileSync(join(folder, 'chat.db'), join(copy, 'chat.db'))
+  const restored = openDatabase(copy)
+  expect(restored.get('SELECT word FROM words')).toEqual({ word: 'Szia' })
+  restored.close()
+})
