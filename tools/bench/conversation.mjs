@@ -172,8 +172,9 @@ async function leftRows(site) {
   return row
 }
 
-/** The browser may hold a single one for a moment more. */
+/** The browser may need more than one round to find what nobody holds, and must not hold what was counted. */
 async function countLeftRows({ devtools }) {
+  await devtools.send('HeapProfiler.collectGarbage')
   const { result } = await devtools.send('Runtime.evaluate', { expression: 'HTMLDivElement.prototype' })
   const { objects } = await devtools.send('Runtime.queryObjects', { prototypeObjectId: result.objectId })
   const { result: count } = await devtools.send('Runtime.callFunctionOn', {
@@ -187,5 +188,6 @@ async function countLeftRows({ devtools }) {
       return [...roots.values()].sort((one, other) => other - one).slice(3).reduce((sum, rows) => sum + rows, 0)
     }`,
   })
+  await devtools.send('Runtime.releaseObject', { objectId: objects.objectId })
   return count.value
 }
