@@ -10,7 +10,6 @@ import { chat } from '../core/chat.ts'
 import { kvdQxFilterMessagesForClearV766 } from '../core/clear-cutoffs.ts'
 import { whenIdle } from '../core/clock.ts'
 import { kvdChatFriendBlocksOpen } from '../core/friend-gate.ts'
-import { unconfirmedOrder } from '../core/message-signatures.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
 import { page } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
@@ -20,7 +19,7 @@ import { forceLogBottom, isChatView } from '../message-view/log-scroll.ts'
 import { kvdQxIncrementalMediaDisplayV770 } from '../message-view/media-grouping.ts'
 import { addMessages } from '../message-view/message-row.ts'
 import { messageRows } from '../message-view/row-lookup.ts'
-import { kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../message-view/row-order.ts'
+import { confirmedRows, kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../message-view/row-order.ts'
 import { kvdQxArchiveReadPageV2 } from '../store/archive.ts'
 import {
   kvdQxSameHistoryVisibilityV1,
@@ -108,7 +107,7 @@ function paint(conversation: number, messages: readonly Message[]): boolean {
 
 /** Rows from an older copy, when all of them end before this message: nobody would ask for what lies between. */
 function dropRowsBefore(first: number): void {
-  const rows = messageRows().filter((row) => kvdQxRowOrderIdV734(row) < unconfirmedOrder)
+  const rows = confirmedRows()
   if (rows.some((row) => kvdQxRowOrderIdV734(row) >= first)) return
   for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
 }

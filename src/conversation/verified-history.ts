@@ -5,11 +5,10 @@
  */
 import type { LoadOptions } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
-import { unconfirmedOrder } from '../core/message-signatures.ts'
 import type { ApiResult, Message } from '../core/records.ts'
 import { num, trimmed } from '../core/text.ts'
-import { groupItemIds, kvdQxOldestVisibleMessageId, messageRows } from '../message-view/row-lookup.ts'
-import { kvdQxRowOrderIdV734 } from '../message-view/row-order.ts'
+import { groupItemIds, kvdQxOldestVisibleMessageId } from '../message-view/row-lookup.ts'
+import { confirmedRows, kvdQxRowOrderIdV734 } from '../message-view/row-order.ts'
 import { kvdQxArchivePutManyV741, type PutOptions } from '../store/archive-put.ts'
 import {
   kvdQxSameHistoryVisibilityV1,
@@ -82,7 +81,7 @@ export function kvdQxExpireUnverifiedRowsV1({ position }: HistoryRequest, answer
   const messages = messagesIn(answer)
   const first = num(messages[0]?.id)
   if (first <= 0 || num(answer.content_floor) > 0 || endsEarly()) return
-  const rows = messageRows().filter((row) => kvdQxRowOrderIdV734(row) < unconfirmedOrder)
+  const rows = confirmedRows()
   const floor = num(position?.floor)
   let from = 0
   if (answer.has_more_before && !rows.some(isAmong(messages))) from = first

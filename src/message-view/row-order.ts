@@ -54,6 +54,10 @@ function endOfRows(log: HTMLElement): Element | null {
   return isMessageRow(child) ? null : child
 }
 
+/** The rows of the log that the server has. */
+export const confirmedRows = (): MessageRow[] =>
+  messageRows().filter((row) => kvdQxRowOrderIdV734(row) < unconfirmedOrder)
+
 /** One that the server has now stays above those that still wait, although it has their second behind it. */
 function standsRight(row: MessageRow): boolean {
   const order = kvdQxRowOrderIdV734(row)
