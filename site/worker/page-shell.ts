@@ -4,7 +4,7 @@
  */
 import { guardAsync } from '../../src/core/guard.ts'
 import { laterAddress } from '../../src/core/later-address.ts'
-import { sessionSteps } from '../../src/core/session-steps.ts'
+import { sessionSteps } from '../../src/core/wire/session-steps.ts'
 import { turns } from '../../src/core/turns.ts'
 import { inOrder } from './in-order.ts'
 import { dropOldReleases, isSign, keepFiles, releaseCacheOf } from './releases.ts'

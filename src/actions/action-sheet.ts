@@ -1,7 +1,7 @@
 /** What the entries of the message menu do: those beside the message, and the further ones behind "Továbbiak". */
-import { setReply } from '../composer/reply-bar.ts'
+import { setReply } from '../composer/box/reply-bar.ts'
 import { chat } from '../core/chat.ts'
-import { isWebNotifyConversation, runsSite } from '../core/conversations.ts'
+import { isWebNotifyConversation, runsSite } from '../core/model/conversations.ts'
 import { same } from '../core/names.ts'
 import { setHidden } from '../core/page.ts'
 import { copyPressed } from './copy.ts'

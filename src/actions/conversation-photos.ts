@@ -2,13 +2,13 @@
  * A picture of the log opens among all pictures of its conversation: at once among those of the loaded messages, and
  * with the site's answer among the whole history, while the member looks on.
  */
-import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1 } from '../conversation/verified-position.ts'
+import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1 } from '../conversation/history/confirmed-position.ts'
 import { chat } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
 import { num } from '../core/text.ts'
-import { api } from '../core/transport.ts'
-import { rowActions, type Media } from '../message-view/row-actions.ts'
-import { messageRows, type MessageRow } from '../message-view/row-lookup.ts'
+import { api } from '../core/wire/transport.ts'
+import { rowActions, type Media } from '../message-view/rows/row-actions.ts'
+import { messageRows, type MessageRow } from '../message-view/rows/row-lookup.ts'
 import { mediaViewer, openMediaViewer, setMediaViewerPosition } from './media-viewer.ts'
 
 export function installConversationPhotos(): void {

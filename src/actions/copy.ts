@@ -1,7 +1,7 @@
 /** Copying a message's text, and a word about it that goes by itself. */
 import { $ } from '../core/page.ts'
 import { build, html, trimmed } from '../core/text.ts'
-import { kvdQxRowByMid } from '../message-view/row-lookup.ts'
+import { kvdQxRowByMid } from '../message-view/rows/row-lookup.ts'
 import { closeOverlay, messageOverlay } from './message-overlay.ts'
 
 const toastId = 'kvdQxCopyToastV530'

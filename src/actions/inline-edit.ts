@@ -1,23 +1,23 @@
 /**
  * Editing an own message: its text comes into the message box, and sending saves it. The row shows the new text as soon
- * as the site has it. How the box is lent and given back stands in composer/edit-mode.ts.
+ * as the site has it. How the box is lent and given back stands in composer/box/edit-mode.ts.
  */
-import { closeEditModal, openEditModal } from '../composer/edit-mode.ts'
-import { focusComposer } from '../composer/keyboard.ts'
-import { kvdQxComposerText } from '../composer/rich-input.ts'
-import { stopTypingNow } from '../composer/typing-signal.ts'
+import { closeEditModal, openEditModal } from '../composer/box/edit-mode.ts'
+import { focusComposer } from '../composer/box/keyboard.ts'
+import { kvdQxComposerText } from '../composer/box/rich-input.ts'
+import { stopTypingNow } from '../composer/box/typing-signal.ts'
 import {
   kvdQxApplyMessagePatchV796,
   kvdQxRefreshMessageByIdV796,
   previewFields,
-} from '../conversation/message-patches.ts'
+} from '../conversation/loading/message-patches.ts'
 import { chat } from '../core/chat.ts'
-import { kvdAlert } from '../core/dialogs.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { page } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
-import { kvdQxHomeStateChangedV770 } from '../core/state-refresh.ts'
+import { kvdQxHomeStateChangedV770 } from '../core/wire/state-refresh.ts'
 import { num, trimmed } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { qxQueueMsgCacheFromStoreV639 } from '../store/message-cache.ts'
 import { canEdit, closeOverlay, messageOverlay } from './message-overlay.ts'
 

@@ -1,8 +1,8 @@
 /** The question that the marker of a deleted message asks: whether it may go as well, for this member alone. */
-import { kvdQxArmMarkerDeleteGuardV604 } from '../composer/marker-guard.ts'
+import { kvdQxArmMarkerDeleteGuardV604 } from '../composer/box/marker-guard.ts'
 import type { Message } from '../core/records.ts'
-import { rowActions } from '../message-view/row-actions.ts'
-import type { MessageRow } from '../message-view/row-lookup.ts'
+import { rowActions } from '../message-view/rows/row-actions.ts'
+import type { MessageRow } from '../message-view/rows/row-lookup.ts'
 import { doDelete } from './deleting.ts'
 import { closeOverlay, openOverlayQuestion, overlayPart } from './message-overlay.ts'
 import { kvdQxRowIsDeleting } from './pending-deletes.ts'

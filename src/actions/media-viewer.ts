@@ -2,14 +2,14 @@
  * Pictures and films at the size of the screen, one at a time. The viewer steps through the list that it was given, by
  * buttons, arrow keys and swipes; how a picture of the log gets its list stands in conversation-photos.ts.
  */
-import { onNewIntent } from '../core/intent.ts'
-import { closeLayer, openLayer } from '../core/layers.ts'
-import { kvdQxPublicImageName } from '../core/message-kinds.ts'
-import { kvdQxComposerLayoutSyncV780 } from '../core/phone-layout.ts'
+import { onNewIntent } from '../core/model/intent.ts'
+import { closeLayer, openLayer } from '../core/layers/layers.ts'
+import { kvdQxPublicImageName } from '../core/model/message-kinds.ts'
+import { kvdQxComposerLayoutSyncV780 } from '../core/layers/phone-layout.ts'
 import { build, cssUrl, fill, html, num, type Markup } from '../core/text.ts'
 import { harmlessAddress, webAddress } from '../core/web-address.ts'
-import { forceLogBottom } from '../message-view/log-scroll.ts'
-import { rowActions, type Media } from '../message-view/row-actions.ts'
+import { forceLogBottom } from '../message-view/log/log-scroll.ts'
+import { rowActions, type Media } from '../message-view/rows/row-actions.ts'
 import { followSwipes } from './viewer-swipe.ts'
 
 const arrows: Record<string, 1 | -1> = { ArrowLeft: -1, ArrowRight: 1 }

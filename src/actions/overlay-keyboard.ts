@@ -7,8 +7,8 @@ import {
   kvdQxComposerFocusActiveV780,
   kvdQxRestoreComposerSelectionForReactionV356,
   kvdQxSaveComposerSelectionForReactionV356,
-} from '../composer/keyboard.ts'
-import { shownControls } from '../core/layer-keys.ts'
+} from '../composer/box/keyboard.ts'
+import { shownControls } from '../core/layers/layer-keys.ts'
 
 /** For each opening, before anything is shown. */
 export function kvdQxMsgOverlayBeginKeyboardV598(): void {

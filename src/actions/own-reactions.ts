@@ -1,7 +1,7 @@
 /** The member's own choice among the reactions, kept on the device: six quick ones and those used last. */
-import { recall, remember } from '../core/device-store.ts'
+import { recall, remember } from '../core/device/device-store.ts'
 import { parseJson } from '../core/text.ts'
-import { kvdQxSafeReactionKey } from '../message-view/reaction-catalogue.ts'
+import { kvdQxSafeReactionKey } from '../message-view/status/reaction-catalogue.ts'
 
 export const reactionStores = { quick: 'kvdQxQuickReactionsV322', recent: 'kvdQxRecentReactionsV322' } as const
 

@@ -1,7 +1,7 @@
 /** Messages whose deletion has begun: nothing opens on them, and a second press does nothing. */
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import type { GroupActionMessage, MessageRow } from '../message-view/row-lookup.ts'
+import type { GroupActionMessage, MessageRow } from '../message-view/rows/row-lookup.ts'
 
 export const kvdQxDeletePendingIds = new Set<number>()
 

@@ -1,6 +1,6 @@
 /** Finds reactions by their names and by further words. */
 import { withoutAccents } from '../core/text.ts'
-import { kvdQxReactionItems, type ReactionItem } from '../message-view/reaction-catalogue.ts'
+import { kvdQxReactionItems, type ReactionItem } from '../message-view/status/reaction-catalogue.ts'
 
 /** The kinds that fit a search, whatever the case and the accents; all for an empty one. */
 export function kvdQxFilterReactionItems(search: string): ReactionItem[] {

@@ -3,7 +3,7 @@
  * chooses the six that the menu shows.
  */
 import close from '../../art/icons/close.svg'
-import { kvdQxIsMobileComposerSurfaceV780 } from '../composer/keyboard.ts'
+import { kvdQxIsMobileComposerSurfaceV780 } from '../composer/box/keyboard.ts'
 import { searchField } from '../core/fields.ts'
 import { icon } from '../core/icons.ts'
 import { fill, html, type Markup } from '../core/text.ts'
@@ -13,7 +13,7 @@ import {
   kvdQxReactionLabel,
   reactionIcon,
   type ReactionItem,
-} from '../message-view/reaction-catalogue.ts'
+} from '../message-view/status/reaction-catalogue.ts'
 import { closeOverlay, overlayPart, showParts } from './message-overlay.ts'
 import {
   kvdQxGetQuickReactions,

@@ -5,10 +5,10 @@
 import { chat, me } from '../core/chat.ts'
 import type { NameMap } from '../core/records.ts'
 import { isRecord, num } from '../core/text.ts'
-import { api } from '../core/transport.ts'
-import { updateReactionsUnder } from '../message-view/reaction-pills.ts'
-import { rowActions } from '../message-view/row-actions.ts'
-import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
+import { api } from '../core/wire/transport.ts'
+import { updateReactionsUnder } from '../message-view/status/reaction-pills.ts'
+import { rowActions } from '../message-view/rows/row-actions.ts'
+import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { closeOverlay, messageOverlay, overlayPart } from './message-overlay.ts'
 
 interface ReactionAnswer {

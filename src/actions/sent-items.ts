@@ -1,15 +1,15 @@
 /** The sent pictures and links of a conversation as the list shows them. */
 import linkDrawing from '../../art/icons/link.svg'
 import { icon } from '../core/icons.ts'
-import { kvdQxPublicImageName } from '../core/message-kinds.ts'
+import { kvdQxPublicImageName } from '../core/model/message-kinds.ts'
 import { displayName } from '../core/names.ts'
 import type { Flag } from '../core/records.ts'
 import { html, trimmed, type Markup } from '../core/text.ts'
 import { harmlessAddress, webAddress } from '../core/web-address.ts'
-import { postTime } from '../message-view/date-words.ts'
-import { hostOf } from '../message-view/link-hosts.ts'
-import { shortUrlLabel } from '../message-view/links.ts'
-import type { Media } from '../message-view/row-actions.ts'
+import { postTime } from '../message-view/times/date-words.ts'
+import { hostOf } from '../message-view/links/link-hosts.ts'
+import { shortUrlLabel } from '../message-view/links/links.ts'
+import type { Media } from '../message-view/rows/row-actions.ts'
 
 interface Sent {
   id: number

@@ -1,9 +1,9 @@
 /** A message in Hungarian: the site translates it, and the answer stands under it until its row is drawn anew. */
-import { kvdAlert } from '../core/dialogs.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { build, fill, html, trimmed } from '../core/text.ts'
-import { api } from '../core/transport.ts'
-import { kvdQxScheduleBottomAfterRow, scrollRowIntoChat } from '../message-view/log-scroll.ts'
-import type { MessageRow } from '../message-view/row-lookup.ts'
+import { api } from '../core/wire/transport.ts'
+import { kvdQxScheduleBottomAfterRow, scrollRowIntoChat } from '../message-view/log/log-scroll.ts'
+import type { MessageRow } from '../message-view/rows/row-lookup.ts'
 import { closeOverlay, messageOverlay } from './message-overlay.ts'
 
 export async function translatePressed(): Promise<void> {

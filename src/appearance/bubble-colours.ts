@@ -6,7 +6,7 @@ import { chat, me } from '../core/chat.ts'
 import { page } from '../core/page.ts'
 import type { NameMap } from '../core/records.ts'
 import { isRecord, trimmed } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { kvdQxNormalizeBubbleColorKey } from './colour-keys.ts'
 import { forgetColour } from './drawn-colours.ts'
 import {

@@ -6,7 +6,7 @@ import { chat, me } from '../core/chat.ts'
 import { followers } from '../core/followers.ts'
 import type { ApiResult, State } from '../core/records.ts'
 import { isRecord } from '../core/text.ts'
-import { api, onAnswer } from '../core/transport.ts'
+import { api, onAnswer } from '../core/wire/transport.ts'
 import { KVD_QXCHAT_GIFTS, kvdQxServerGiftsV1, type Gift, type GiftSprite } from './gift-messages.ts'
 
 type GiftFields = Partial<Pick<State, 'gift_allowed_ids' | 'gift_catalog' | 'gift_catalog_version'>>

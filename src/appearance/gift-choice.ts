@@ -3,7 +3,7 @@
  * this device which gift that is; whether there is one at all is a setting of the account.
  */
 import { chat } from '../core/chat.ts'
-import { recall, remember } from '../core/device-store.ts'
+import { recall, remember } from '../core/device/device-store.ts'
 import { tellGiftsChanged } from './gift-catalogue.ts'
 import { KVD_QXCHAT_GIFTS, kvdQxCanUseGiftV413, kvdQxGiftById, kvdQxServerGiftsV1, type Gift } from './gift-messages.ts'
 

@@ -3,7 +3,7 @@
  * style sheet paints with.
  */
 import { chat, me } from '../core/chat.ts'
-import { recall, remember } from '../core/device-store.ts'
+import { recall, remember } from '../core/device/device-store.ts'
 import { same } from '../core/names.ts'
 import type { NameMap } from '../core/records.ts'
 import { trimmed } from '../core/text.ts'

@@ -5,7 +5,7 @@
 import { chat } from '../core/chat.ts'
 import type { ApiResult, Conversation, State } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import {
   kvdQxThemeCacheGetV239,
   kvdQxThemeCacheSetV239,

@@ -5,7 +5,7 @@
 import { chat, me } from '../core/chat.ts'
 import { page } from '../core/page.ts'
 import { isRecord, num, trimmed } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import {
   isPublicTheme,
   kvdQxThemeCategoriesV250,

@@ -4,9 +4,9 @@
  * loads another only after the rows.
  */
 import { chat } from '../core/chat.ts'
-import { isWebNotifyConversation } from '../core/conversations.ts'
+import { isWebNotifyConversation } from '../core/model/conversations.ts'
 import { whenIdle } from '../core/clock.ts'
-import { kvdQxIsMobileSendLike } from '../core/device-platform.ts'
+import { kvdQxIsMobileSendLike } from '../core/device/device-platform.ts'
 import { page, qxPageVisible } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, cssUrl, html } from '../core/text.ts'

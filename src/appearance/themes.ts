@@ -1,5 +1,5 @@
 /** Starts what members can do about themes: the picker, the ways to it, and the site's own page for those who keep the library. */
-import { kvdChatHomeGuardHoldRelease } from '../core/held-release.ts'
+import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
 import { doors } from '../core/later.ts'
 import { $, page, publish } from '../core/page.ts'
 import { kvdQxApplyConversationThemeV238, kvdQxThemeCanUseV238 } from './theme-paint.ts'

@@ -3,19 +3,19 @@
  * of the list comes through here, so a home view that was entered already costs nothing.
  */
 import { kvdQxThemeClearDomV240 } from '../appearance/theme-paint.ts'
-import { kvdQxSetHeaderTitle } from '../conversation/header.ts'
-import { kvdQxHistorySetHome } from '../conversation/history-entries.ts'
-import { qxRememberView } from '../conversation/remembered-view.ts'
-import { kvdQxResidentCaptureThreadV738 } from '../conversation/resident-threads.ts'
+import { kvdQxSetHeaderTitle } from '../conversation/frame/header.ts'
+import { kvdQxHistorySetHome } from '../conversation/opening/history-entries.ts'
+import { qxRememberView } from '../conversation/opening/remembered-view.ts'
+import { kvdQxResidentCaptureThreadV738 } from '../conversation/opening/resident-threads.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
-import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
+import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { guard } from '../core/guard.ts'
-import { homeFolder } from '../core/home-folder.ts'
+import { homeFolder } from '../core/model/home-folder.ts'
 import { doors } from '../core/later.ts'
 import { inHomeMode, page } from '../core/page.ts'
-import { kvdQxRtOpen } from '../core/realtime-channel.ts'
-import { stateLoad } from '../core/state-refresh.ts'
+import { kvdQxRtOpen } from '../core/wire/realtime-channel.ts'
+import { stateLoad } from '../core/wire/state-refresh.ts'
 import { folderTexts } from './folders.ts'
 
 /** Set while the home view stands; an opening ends it. */

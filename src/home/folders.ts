@@ -4,7 +4,7 @@
  */
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
-import { homeFolder, type HomeFolder } from '../core/home-folder.ts'
+import { homeFolder, type HomeFolder } from '../core/model/home-folder.ts'
 import { page, setText } from '../core/page.ts'
 import { kvdQxArchivedConversations, kvdQxBlockedConversations, kvdQxHiddenMembers } from './list-filters.ts'
 

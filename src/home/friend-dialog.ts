@@ -4,9 +4,9 @@
  */
 import close from '../../art/icons/close.svg'
 import { chat, me } from '../core/chat.ts'
-import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/friend-gate.ts'
+import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/model/friend-gate.ts'
 import { guard } from '../core/guard.ts'
-import { kvdChatHomeGuardHoldRelease } from '../core/held-release.ts'
+import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
 import { icon } from '../core/icons.ts'
 import { displayName, same } from '../core/names.ts'
 import { page } from '../core/page.ts'

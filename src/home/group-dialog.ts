@@ -2,19 +2,19 @@
  * The dialog in which a member picks people: for a new group, to join the open one, or one to leave it. It works on the
  * group that was open when it opened, whatever is on screen when the answer comes.
  */
-import { reasonOf } from '../core/api-failures.ts'
+import { reasonOf } from '../core/wire/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
-import { kvdConfirm } from '../core/dialogs.ts'
-import { onNewIntent } from '../core/intent.ts'
+import { kvdConfirm } from '../core/layers/dialogs.ts'
+import { onNewIntent } from '../core/model/intent.ts'
 import { doors } from '../core/later.ts'
-import { closeLayer, openLayer } from '../core/layers.ts'
+import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { aliasName, same } from '../core/names.ts'
 import { $ } from '../core/page.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
-import { reloadState } from '../core/state-refresh.ts'
+import { reloadState } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { paintCandidates, paintPicked, type Candidate } from './group-picker.ts'
 
 interface Mode {

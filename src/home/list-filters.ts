@@ -3,10 +3,10 @@
  * The server's order stays; nothing is sorted here.
  */
 import { chat, me } from '../core/chat.ts'
-import { kvdQxPrivateOtherKey } from '../core/conversations.ts'
-import { kvdChatFriendListHidden } from '../core/friend-gate.ts'
+import { kvdQxPrivateOtherKey } from '../core/model/conversations.ts'
+import { kvdChatFriendListHidden } from '../core/model/friend-gate.ts'
 import { displayName } from '../core/names.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/wire/network.ts'
 import type { Conversation, HiddenMember } from '../core/records.ts'
 import { trimmed } from '../core/text.ts'
 

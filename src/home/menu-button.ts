@@ -2,13 +2,13 @@
  * Opens and closes the main menu. Over a conversation it closes with every press beside it and with every choice but
  * that of a switch; on the home view it is a page like the others.
  */
-import { onHeaderPainted } from '../conversation/header.ts'
-import { onDialogOpening } from '../core/dialogs.ts'
-import { onNewIntent } from '../core/intent.ts'
+import { onHeaderPainted } from '../conversation/frame/header.ts'
+import { onDialogOpening } from '../core/layers/dialogs.ts'
+import { onNewIntent } from '../core/model/intent.ts'
 import { doors } from '../core/later.ts'
-import { kvdQxRunMenuSyncV578 } from '../core/menu-sync.ts'
+import { kvdQxRunMenuSyncV578 } from '../core/model/menu-sync.ts'
 import { isLaidOut, page, publish } from '../core/page.ts'
-import { onSessionEnd } from '../core/session-end.ts'
+import { onSessionEnd } from '../core/wire/session-end.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'
 import { installFontSize } from './menu-font.ts'
 import { installMenuIdentity } from './menu-identity.ts'

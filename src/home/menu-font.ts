@@ -2,13 +2,13 @@
  * How large messages are written: three levels, which the style sheet gives their sizes. The choice belongs to the
  * account; the device keeps it too, so that the next start shows it before the server has answered.
  */
-import { kvdQxScheduleComposerResizeV320 } from '../composer/composer-size.ts'
+import { kvdQxScheduleComposerResizeV320 } from '../composer/box/composer-size.ts'
 import { chat } from '../core/chat.ts'
-import { recall, remember } from '../core/device-store.ts'
+import { recall, remember } from '../core/device/device-store.ts'
 import { same } from '../core/names.ts'
 import { page } from '../core/page.ts'
-import { onStatePublished } from '../core/publish-state.ts'
-import { api } from '../core/transport.ts'
+import { onStatePublished } from '../core/model/publish-state.ts'
+import { api } from '../core/wire/transport.ts'
 
 const storageKey = 'kvdPelorixFontSize'
 const levels = ['1', '2', '3']

@@ -1,7 +1,7 @@
 /** Whose menu it is: the member's face and name above the entries of the home view's menu. */
-import { paintOwnAvatar } from '../core/avatars.ts'
+import { paintOwnAvatar } from '../core/model/avatars.ts'
 import { me } from '../core/chat.ts'
-import { kvdQxRegisterMenuSyncV578 } from '../core/menu-sync.ts'
+import { kvdQxRegisterMenuSyncV578 } from '../core/model/menu-sync.ts'
 import { displayName, initial, prof } from '../core/names.ts'
 import { page, setText } from '../core/page.ts'
 import { trimmed } from '../core/text.ts'

@@ -2,7 +2,7 @@
  * Where the main menu stands. It is one element: it rests beside its button, is a page of the home view, and floats
  * over an open conversation.
  */
-import { closeLayer, openLayer } from '../core/layers.ts'
+import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { page, setHidden } from '../core/page.ts'
 import { kvdQxUpdateMenuScope } from './menu-scope.ts'
 

@@ -3,11 +3,11 @@
  * something answers its press.
  */
 import { kvdQxAllowedGiftIdsV1 } from '../appearance/gift-choice.ts'
-import { kvdQxSoundSettingsV1 } from '../composer/sound-cues.ts'
+import { kvdQxSoundSettingsV1 } from '../composer/sound/sound-cues.ts'
 import { chat, me } from '../core/chat.ts'
-import { isWebNotifyConversation, kvdQxConvUnavailable, ownsNotices } from '../core/conversations.ts'
-import { kvdQxPushMenuPlatformV769 } from '../core/device-platform.ts'
-import { kvdQxCanLeaveGroup, kvdQxIsGroupLike } from '../core/flags.ts'
+import { isWebNotifyConversation, kvdQxConvUnavailable, ownsNotices } from '../core/model/conversations.ts'
+import { kvdQxPushMenuPlatformV769 } from '../core/device/device-platform.ts'
+import { kvdQxCanLeaveGroup, kvdQxIsGroupLike } from '../core/model/flags.ts'
 import { $, inHomeMode, page } from '../core/page.ts'
 import { same } from '../core/names.ts'
 import type { Conversation } from '../core/records.ts'

@@ -1,19 +1,19 @@
 /** Begins a private conversation, or opens the one that there is: the server has one for each two friends. */
-import { reasonOf } from '../core/api-failures.ts'
+import { reasonOf } from '../core/wire/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
-import { kvdAlert } from '../core/dialogs.ts'
-import { kvdQxFlag } from '../core/flags.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
+import { kvdQxFlag } from '../core/model/flags.ts'
 import {
   kvdChatFriendConnectionUnverified,
   kvdChatFriendsEnabled,
   kvdChatFriendStatus,
   kvdChatHomeEnabled,
-} from '../core/friend-gate.ts'
+} from '../core/model/friend-gate.ts'
 import { same } from '../core/names.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'
 

@@ -1,7 +1,7 @@
 /** The website's own notices, each room of them as a row that opens like a conversation. */
 import info from '../../art/icons/info.svg'
 import { chat } from '../core/chat.ts'
-import { isWebNotifyConversation } from '../core/conversations.ts'
+import { isWebNotifyConversation } from '../core/model/conversations.ts'
 import { icon } from '../core/icons.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, html, num } from '../core/text.ts'

@@ -1,11 +1,11 @@
 /** Opens the member's conversation with themselves, which the server makes at the first wish. */
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
-import { kvdAlert } from '../core/dialogs.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guardAsync } from '../core/guard.ts'
 import { same } from '../core/names.ts'
 import type { Conversation } from '../core/records.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 
 export async function kvdQxOpenSelfConversation(button: HTMLButtonElement): Promise<void> {
   const owner = me()

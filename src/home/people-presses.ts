@@ -2,7 +2,7 @@
  * What presses on people do on their own page: one listener serves all of them, however often they are drawn anew.
  */
 import { ask } from '../core/ask.ts'
-import { kvdChatFriendsEnabled } from '../core/friend-gate.ts'
+import { kvdChatFriendsEnabled } from '../core/model/friend-gate.ts'
 import { page } from '../core/page.ts'
 import { kvdChatFriendDialog, readFriendLink, type FriendDialog } from './friend-dialog.ts'
 import { friendFailure, kvdChatFriendUpdate, pressedStep, type FriendStep } from './friends.ts'

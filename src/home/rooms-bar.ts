@@ -1,8 +1,8 @@
 /** A few conversations as chips in the menu: the shortest way from one to another, and to a new group. */
-import { kvdQxArmReadForConversation } from '../conversation/read-marks.ts'
+import { kvdQxArmReadForConversation } from '../conversation/reading/read-marks.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
-import { convTitle } from '../core/conversations.ts'
+import { convTitle } from '../core/model/conversations.ts'
 import { doors } from '../core/later.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
 import { page } from '../core/page.ts'

@@ -3,8 +3,8 @@
  * which row lies under it when the time is up, not which element was touched.
  */
 import { chat, me } from '../core/chat.ts'
-import { kvdChatHomeGuardHoldRelease } from '../core/held-release.ts'
-import { homeFolder } from '../core/home-folder.ts'
+import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
+import { homeFolder } from '../core/model/home-folder.ts'
 import { inHomeMode, page } from '../core/page.ts'
 
 const holdMs = 980

@@ -3,10 +3,10 @@
  * Typing is left out on purpose; the list's own poll paints it into the row.
  */
 import { chat } from '../core/chat.ts'
-import { convOtherMembers, kvdQxThreadIsMuted } from '../core/conversations.ts'
-import { kvdChatFriendConnectionUnverified, kvdQxCanWrite } from '../core/friend-gate.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
-import { isOnlineName, lastAvailableShortLabel } from '../core/presence.ts'
+import { convOtherMembers, kvdQxThreadIsMuted } from '../core/model/conversations.ts'
+import { kvdChatFriendConnectionUnverified, kvdQxCanWrite } from '../core/model/friend-gate.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/wire/network.ts'
+import { isOnlineName, lastAvailableShortLabel } from '../core/model/presence.ts'
 import type { Conversation, Message } from '../core/records.ts'
 import { isAlike } from '../core/text.ts'
 

@@ -2,13 +2,13 @@
  * The rail above the list: the member's own story or the way to one, members with stories, and who is here now. The
  * People page has one with stories only. This draws it; story-presses.ts answers its buttons.
  */
-import { avatarHtml } from '../core/avatars.ts'
+import { avatarHtml } from '../core/model/avatars.ts'
 import { chat, me } from '../core/chat.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
 import { displayName, prof, same, uniqNames } from '../core/names.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/wire/network.ts'
 import { page, setHidden, setText } from '../core/page.ts'
-import { isOnlineName } from '../core/presence.ts'
+import { isOnlineName } from '../core/model/presence.ts'
 import { html, noMarkup, trimmed, type Markup } from '../core/text.ts'
 import {
   emptyCoverCard,

@@ -9,10 +9,15 @@ import people from '../../art/icons/people.svg'
 import pin from '../../art/icons/pin.svg'
 import trash from '../../art/icons/trash.svg'
 import unread from '../../art/icons/unread.svg'
-import type { ListSetting } from '../conversation/list-actions.ts'
-import { removeFromList } from '../conversation/removal.ts'
-import { convOtherMembers, convTitle, isWebNotifyConversation, kvdQxThreadIsMuted } from '../core/conversations.ts'
-import { kvdAlert } from '../core/dialogs.ts'
+import type { ListSetting } from '../conversation/frame/list-actions.ts'
+import { removeFromList } from '../conversation/frame/removal.ts'
+import {
+  convOtherMembers,
+  convTitle,
+  isWebNotifyConversation,
+  kvdQxThreadIsMuted,
+} from '../core/model/conversations.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { doors } from '../core/later.ts'
 import { pageGlobal } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'

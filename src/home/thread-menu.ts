@@ -4,9 +4,9 @@
  */
 import { conversationById } from '../core/chat.ts'
 import { icon } from '../core/icons.ts'
-import { onNewIntent } from '../core/intent.ts'
+import { onNewIntent } from '../core/model/intent.ts'
 import { doors } from '../core/later.ts'
-import { closeLayer, openLayer } from '../core/layers.ts'
+import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { inHomeMode } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, fill, html, num, type Markup } from '../core/text.ts'

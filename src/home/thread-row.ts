@@ -10,7 +10,7 @@ import lock from '../../art/icons/lock.svg'
 import muteBell from '../../art/icons/mute-bell.svg'
 import pin from '../../art/icons/pin.svg'
 import restrict from '../../art/icons/restrict.svg'
-import { avatarHtml } from '../core/avatars.ts'
+import { avatarHtml } from '../core/model/avatars.ts'
 import { me } from '../core/chat.ts'
 import { time } from '../core/clock.ts'
 import {
@@ -20,15 +20,15 @@ import {
   kvdQxThreadIsBlocked,
   kvdQxThreadIsMuted,
   typingLabel,
-} from '../core/conversations.ts'
-import { kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
+} from '../core/model/conversations.ts'
+import { kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../core/model/friend-gate.ts'
 import { icon } from '../core/icons.ts'
 import { displayName, same } from '../core/names.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../core/network.ts'
-import { isOnlineName, threadAvailabilityBadgeHtml } from '../core/presence.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/wire/network.ts'
+import { isOnlineName, threadAvailabilityBadgeHtml } from '../core/model/presence.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, html, noMarkup, num, type Markup } from '../core/text.ts'
-import { kvdQxShouldShowSeenForMessage } from '../message-view/seen-avatars.ts'
+import { kvdQxShouldShowSeenForMessage } from '../message-view/status/seen-avatars.ts'
 import { groupSplitAvatarHtml } from './group-avatar.ts'
 import { threadSubHtml } from './thread-subtitle.ts'
 

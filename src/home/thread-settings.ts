@@ -1,12 +1,12 @@
 /** Changes what the list's menu can set for a conversation, and shows the list as the server has it afterwards. */
-import { changeListSetting, copyOwnFields, type ListSetting } from '../conversation/list-actions.ts'
-import { reasonOf } from '../core/api-failures.ts'
+import { changeListSetting, copyOwnFields, type ListSetting } from '../conversation/frame/list-actions.ts'
+import { reasonOf } from '../core/wire/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
-import { kvdAlert } from '../core/dialogs.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { followers } from '../core/followers.ts'
 import type { ApiResult, Conversation, Flag } from '../core/records.ts'
-import { reloadState } from '../core/state-refresh.ts'
+import { reloadState } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
 
 const mutes = followers<[conversationId: number, muted: boolean, until: number]>()

@@ -1,9 +1,14 @@
 /** The line below a conversation's title: who types, what holds it back, or what was said last. */
 import { kvdQxGiftThreadSubtitle } from '../appearance/gift-messages.ts'
 import { me } from '../core/chat.ts'
-import { kvdQxSilenceCallEndUnreadV131, kvdQxThreadIsMuted, typingLabel } from '../core/conversations.ts'
-import { kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../core/friend-gate.ts'
-import { kvdQxIsAudioFileMessage, kvdQxIsGifMedia, isPictureFile, kvdQxIsVideoMessage } from '../core/message-kinds.ts'
+import { kvdQxSilenceCallEndUnreadV131, kvdQxThreadIsMuted, typingLabel } from '../core/model/conversations.ts'
+import { kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../core/model/friend-gate.ts'
+import {
+  kvdQxIsAudioFileMessage,
+  kvdQxIsGifMedia,
+  isPictureFile,
+  kvdQxIsVideoMessage,
+} from '../core/model/message-kinds.ts'
 import { displayName, same } from '../core/names.ts'
 import type { Conversation, Message } from '../core/records.ts'
 import { html, trimmed, type Markup } from '../core/text.ts'

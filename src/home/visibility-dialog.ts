@@ -3,16 +3,16 @@
  * each. What is decided, and where it is kept, is the business of those who make one.
  */
 import back from '../../art/icons/back.svg'
-import { avatarHtml } from '../core/avatars.ts'
-import { hasMouse } from '../core/device-platform.ts'
+import { avatarHtml } from '../core/model/avatars.ts'
+import { hasMouse } from '../core/device/device-platform.ts'
 import { searchField } from '../core/fields.ts'
 import { icon } from '../core/icons.ts'
-import { closeLayer, openLayer } from '../core/layers.ts'
+import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
 import { displayName, isFoundBy } from '../core/names.ts'
 import { page } from '../core/page.ts'
-import { isOnlineName } from '../core/presence.ts'
-import { reloadState } from '../core/state-refresh.ts'
+import { isOnlineName } from '../core/model/presence.ts'
+import { reloadState } from '../core/wire/state-refresh.ts'
 import { build, html, type Markup } from '../core/text.ts'
 import { keepFocus } from './keep-focus.ts'
 

@@ -3,13 +3,13 @@
  * only what has changed; the next opening asks the server again.
  */
 import { me } from '../core/chat.ts'
-import { onNewIntent } from '../core/intent.ts'
+import { onNewIntent } from '../core/model/intent.ts'
 import { same } from '../core/names.ts'
 import { $, publish } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
-import { onSessionEnd } from '../core/session-end.ts'
+import { onSessionEnd } from '../core/wire/session-end.ts'
 import { html, type Markup } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { newDraft, visibilityDialog, type Draft, type Person } from './visibility-dialog.ts'
 
 interface OwnDraft extends Draft {

@@ -1,5 +1,5 @@
 /** The main menu's ways out of the open conversation: emptied for the member alone, left, or ended for everybody. */
-import { clearForMe, deleteGroupFromList, leaveGroup } from '../conversation/removal.ts'
+import { clearForMe, deleteGroupFromList, leaveGroup } from '../conversation/frame/removal.ts'
 import { chat } from '../core/chat.ts'
 import { $ } from '../core/page.ts'
 

@@ -2,23 +2,23 @@
  * The page is back on screen: what the device has shows at once, then state and messages are loaded anew. The polling
  * loops wait for these two, so that nothing competes with them on a line that has just woken up.
  */
-import { kvdQxEntryComposerReflow } from '../composer/composer-size.ts'
-import { kvdQxDrainCallEndRefreshV690 } from '../conversation/call-events.ts'
-import { qxRenderCachedMessages } from '../conversation/local-paint.ts'
-import { messageLoad } from '../conversation/message-load.ts'
-import { kvdQxLogHasRealChatRows } from '../conversation/offline-restore.ts'
-import { kvdQxWarmBootStateCacheV662 } from '../conversation/offline-view.ts'
-import { openingFromOutsideIsQuiet } from '../conversation/opens-from-outside.ts'
+import { kvdQxEntryComposerReflow } from '../composer/box/composer-size.ts'
+import { kvdQxDrainCallEndRefreshV690 } from '../conversation/calls/call-events.ts'
+import { qxRenderCachedMessages } from '../conversation/opening/local-paint.ts'
+import { messageLoad } from '../conversation/loading/message-load.ts'
+import { kvdQxLogHasRealChatRows } from '../conversation/opening/offline-restore.ts'
+import { kvdQxWarmBootStateCacheV662 } from '../conversation/opening/offline-view.ts'
+import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-outside.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
-import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
+import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { sinceMs } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
-import { stateLoad } from '../core/state-refresh.ts'
+import { stateLoad } from '../core/wire/state-refresh.ts'
 import { fill, html } from '../core/text.ts'
 import { turns } from '../core/turns.ts'
-import { refreshPostTimes } from '../message-view/post-times.ts'
+import { refreshPostTimes } from '../message-view/times/post-times.ts'
 import { startPolling, startTypingPolling, stopPolling, stopTypingPolling } from './polling.ts'
 
 /** When a rescue looks again whether something is still to be loaded, in ms after its start. */

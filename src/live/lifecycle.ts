@@ -3,15 +3,15 @@
  * stands which of the browser's events mean leaving and which mean coming back, and a heartbeat that notices a sleep
  * of which no event tells. What is done then stands in background.ts and foreground.ts.
  */
-import { qxRememberCurrentConversation } from '../conversation/remembered-view.ts'
-import { qxNotifyServiceWorkerState } from '../core/client-state.ts'
+import { qxRememberCurrentConversation } from '../conversation/opening/remembered-view.ts'
+import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { sinceMs } from '../core/clock.ts'
 import { guard } from '../core/guard.ts'
 import { doors } from '../core/later.ts'
 import { publish, qxPageVisible } from '../core/page.ts'
-import { sessionHasEnded } from '../core/session-end.ts'
-import { stateLoad } from '../core/state-refresh.ts'
-import { kvdQxAbortInflightGetsV707 } from '../core/transport.ts'
+import { sessionHasEnded } from '../core/wire/session-end.ts'
+import { stateLoad } from '../core/wire/state-refresh.ts'
+import { kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { kvdQxPrepareForBackgroundV708, sendPresenceOffline } from './background.ts'
 import {

@@ -6,12 +6,12 @@
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
-import { kvdQxNetMark } from '../core/network.ts'
+import { kvdQxNetMark } from '../core/wire/network.ts'
 import { inHomeMode } from '../core/page.ts'
-import { kvdQxChatListVisibleV1, qxCanPoll } from '../core/poll-permission.ts'
-import { kvdQxReadIsSlowV709, readProfile } from '../core/read-speed.ts'
-import { kvdQxRtOpen } from '../core/realtime-channel.ts'
-import { kvdQxLoadStateSoon, takeRefusedStateLoad } from '../core/state-refresh.ts'
+import { kvdQxChatListVisibleV1, qxCanPoll } from '../core/wire/poll-permission.ts'
+import { kvdQxReadIsSlowV709, readProfile } from '../core/wire/read-speed.ts'
+import { kvdQxRtOpen } from '../core/wire/realtime-channel.ts'
+import { kvdQxLoadStateSoon, takeRefusedStateLoad } from '../core/wire/state-refresh.ts'
 import { loadConversationProbeV695, loadTypingHomeFast } from './probes.ts'
 
 /** What the second loop has to look at. */

@@ -1,25 +1,25 @@
 /**
  * What the client does when the network goes, comes back or changes, and what the member reads when the state can't be
- * loaded. Whether the network is there, core/network.ts finds out; what waits to be sent has wake-ups of its own.
+ * loaded. Whether the network is there, core/wire/network.ts finds out; what waits to be sent has wake-ups of its own.
  */
-import { ownQueue } from '../composer/send-queue.ts'
-import { kvdQxChatSoundsV1 } from '../composer/sound-cues.ts'
-import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../conversation/critical-retry.ts'
-import { messageLoad, resetMessageLoad } from '../conversation/message-load.ts'
-import { kvdQxKeepUiOnOffline } from '../conversation/offline-view.ts'
-import { openingFromOutsideIsQuiet } from '../conversation/opens-from-outside.ts'
+import { ownQueue } from '../composer/sending/send-queue.ts'
+import { kvdQxChatSoundsV1 } from '../composer/sound/sound-cues.ts'
+import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../conversation/loading/critical-retry.ts'
+import { messageLoad, resetMessageLoad } from '../conversation/loading/message-load.ts'
+import { kvdQxKeepUiOnOffline } from '../conversation/opening/offline-view.ts'
+import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-outside.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
-import { friendGate, kvdChatFriendsEnabled, kvdQxPrivateStateNeedsRefresh } from '../core/friend-gate.ts'
+import { friendGate, kvdChatFriendsEnabled, kvdQxPrivateStateNeedsRefresh } from '../core/model/friend-gate.ts'
 import { guardAsync } from '../core/guard.ts'
-import { netStripShowsOffline } from '../core/network-strip.ts'
-import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../core/network.ts'
+import { netStripShowsOffline } from '../core/wire/network-strip.ts'
+import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../core/wire/network.ts'
 import { page, qxPageVisible } from '../core/page.ts'
-import { qxCanPoll } from '../core/poll-permission.ts'
-import { kvdQxInvalidateStateLoadV708, stateLoad } from '../core/state-refresh.ts'
+import { qxCanPoll } from '../core/wire/poll-permission.ts'
+import { kvdQxInvalidateStateLoadV708, stateLoad } from '../core/wire/state-refresh.ts'
 import { fill, html } from '../core/text.ts'
-import { kvdQxAbortInflightGetsV707 } from '../core/transport.ts'
-import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
+import { kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
+import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { restartPolling, restartTypingPolling, stopPolling } from './polling.ts'
 
 const betweenRecoveriesMs = 2200

@@ -3,15 +3,15 @@
  * that shows the change, and a burst of them becomes one: they gather for a moment, longer in large groups, so that
  * not all members ask at once.
  */
-import { loadCallModule } from '../conversation/call-bridge.ts'
+import { loadCallModule } from '../conversation/calls/call-bridge.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
-import { kvdQxChatListVisibleV1 } from '../core/poll-permission.ts'
-import type { RealtimeEvent } from '../core/realtime-socket.ts'
-import { kvdQxLoadStateSoon, stateLoad } from '../core/state-refresh.ts'
-import { kvdQxRefreshMessageByIdV796 } from '../conversation/message-patches.ts'
-import { refreshSeenStatusFast } from '../message-view/status-polling.ts'
+import { kvdQxChatListVisibleV1 } from '../core/wire/poll-permission.ts'
+import type { RealtimeEvent } from '../core/wire/realtime-socket.ts'
+import { kvdQxLoadStateSoon, stateLoad } from '../core/wire/state-refresh.ts'
+import { kvdQxRefreshMessageByIdV796 } from '../conversation/loading/message-patches.ts'
+import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { loadPresenceFastVRoot, loadTypingFast, loadTypingHomeFast } from './probes.ts'
 
 /** What an event can ask for, in the order in which a batch does it. */

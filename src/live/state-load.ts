@@ -1,29 +1,32 @@
 /**
  * Loads the server's state: asks only for what has changed, and decides what a failed answer means for the view. What
- * a new state changes stands in state-steps.ts; when to load at all, in core/state-refresh.ts.
+ * a new state changes stands in state-steps.ts; when to load at all, in core/wire/state-refresh.ts.
  */
-import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../conversation/critical-retry.ts'
-import { failureReason, kvdQxIsOfflineApiError } from '../core/api-failures.ts'
+import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../conversation/loading/critical-retry.ts'
+import { failureReason, kvdQxIsOfflineApiError } from '../core/wire/api-failures.ts'
 import { chat } from '../core/chat.ts'
-import { friendGate, kvdQxPrivateStateNeedsRefresh } from '../core/friend-gate.ts'
-import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from '../core/network.ts'
+import { friendGate, kvdQxPrivateStateNeedsRefresh } from '../core/model/friend-gate.ts'
+import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from '../core/wire/network.ts'
 import { inHomeMode, page } from '../core/page.ts'
-import { kvdQxAndroidTypingHotV826 } from '../core/poll-permission.ts'
+import { kvdQxAndroidTypingHotV826 } from '../core/wire/poll-permission.ts'
 import type { ApiResult, State } from '../core/records.ts'
-import { sessionHasEnded } from '../core/session-end.ts'
+import { sessionHasEnded } from '../core/wire/session-end.ts'
 import {
   beginStateLoad,
   kvdQxLoadStateSoon,
   loadStateAfterThisOne,
   mayLoadState,
   stateLoad,
-} from '../core/state-refresh.ts'
+} from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
-import { api } from '../core/transport.ts'
-import { kvdQxLinkPreviewStartupKickV745 } from '../conversation/link-preview-worker.ts'
-import { kvdQxKeepUiOnTransientStateErrorV662, kvdQxUseCachedStateOffline } from '../conversation/offline-view.ts'
+import { api } from '../core/wire/transport.ts'
+import { kvdQxLinkPreviewStartupKickV745 } from '../conversation/loading/link-preview-worker.ts'
+import {
+  kvdQxKeepUiOnTransientStateErrorV662,
+  kvdQxUseCachedStateOffline,
+} from '../conversation/opening/offline-view.ts'
 import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
-import { kvdQxNativeScrollingV733 } from '../message-view/log-scroll.ts'
+import { kvdQxNativeScrollingV733 } from '../message-view/log/log-scroll.ts'
 import { showStateProblem } from './recovery.ts'
 import { applyState } from './state-steps.ts'
 

@@ -3,9 +3,9 @@
  * line stays for a moment after the last word of it, since most members only pause.
  */
 import { chat } from '../core/chat.ts'
-import { typingLabel } from '../core/conversations.ts'
+import { typingLabel } from '../core/model/conversations.ts'
 import { page, setText } from '../core/page.ts'
-import { convOnlineMembers, privateOtherAvailabilityText } from '../core/presence.ts'
+import { convOnlineMembers, privateOtherAvailabilityText } from '../core/model/presence.ts'
 import { fill, html, noMarkup, raw, type Markup } from '../core/text.ts'
 
 const lingerMs = 3000

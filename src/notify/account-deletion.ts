@@ -1,8 +1,8 @@
 /** The member leaves the site for good. The server deletes the account, and what it has left on this device goes too. */
-import { kvdAlert, kvdConfirm } from '../core/dialogs.ts'
+import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { page } from '../core/page.ts'
-import { leaveFor, markLeaving, sessionHasEnded } from '../core/session-end.ts'
-import { api, kvdQxAbortInflightGetsV707 } from '../core/transport.ts'
+import { leaveFor, markLeaving, sessionHasEnded } from '../core/wire/session-end.ts'
+import { api, kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './local-traces.ts'
 

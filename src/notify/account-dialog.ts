@@ -2,8 +2,8 @@
  * What the dialogs about the account have in common. The page delivers them; each covers it while it is open, keeps the
  * keyboard to itself and gives the focus back.
  */
-import { onNewIntent } from '../core/intent.ts'
-import { closeLayer, openLayer } from '../core/layers.ts'
+import { onNewIntent } from '../core/model/intent.ts'
+import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { $ } from '../core/page.ts'
 
 export interface AccountDialog {

@@ -1,8 +1,8 @@
 /** Tells the site under which push token the phone app can be reached, and again now and then. */
-import { appFact } from '../core/android-app.ts'
-import { isToken } from '../core/push-token.ts'
+import { appFact } from '../core/device/android-app.ts'
+import { isToken } from '../core/device/push-token.ts'
 import type { ApiResult } from '../core/records.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 
 const storedForMs = 6 * 3_600_000
 const tryAgainAfterMs = 15_000

@@ -2,13 +2,13 @@
  * On Android the phone app brings the notifications. What a browser there has subscribed to would bring them a second
  * time, so it is taken away, and the service workers are told to show none.
  */
-import { appFact, bridges, chatBridges } from '../core/android-app.ts'
-import { kvdQxAndroidWebPushForbidden, kvdQxPushMenuPlatformV769 } from '../core/device-platform.ts'
-import { tryRemember } from '../core/device-store.ts'
+import { appFact, bridges, chatBridges } from '../core/device/android-app.ts'
+import { kvdQxAndroidWebPushForbidden, kvdQxPushMenuPlatformV769 } from '../core/device/device-platform.ts'
+import { tryRemember } from '../core/device/device-store.ts'
 import { guardAsync } from '../core/guard.ts'
 import { pageGlobal, publish } from '../core/page.ts'
-import { kvdQxPostToAllServiceWorkersV635 } from '../core/service-worker.ts'
-import { api } from '../core/transport.ts'
+import { kvdQxPostToAllServiceWorkersV635 } from '../core/wire/service-worker.ts'
+import { api } from '../core/wire/transport.ts'
 
 interface CleanupResult {
   ok: boolean

@@ -2,10 +2,10 @@
  * Which conversations are muted is decided on the server; the service worker and the Android app, which show the
  * notifications, learn it from here.
  */
-import { kvdQxClearMutedConversationNotificationsV635 } from '../conversation/notifications.ts'
-import { bridges, callBridge, chatBridges } from '../core/android-app.ts'
+import { kvdQxClearMutedConversationNotificationsV635 } from '../conversation/reading/notifications.ts'
+import { bridges, callBridge, chatBridges } from '../core/device/android-app.ts'
 import type { Conversation } from '../core/records.ts'
-import { kvdQxPostToAllServiceWorkersV635 } from '../core/service-worker.ts'
+import { kvdQxPostToAllServiceWorkersV635 } from '../core/wire/service-worker.ts'
 import { num } from '../core/text.ts'
 
 /** Stands for a mute without an end: 1 January 2100. */

@@ -2,7 +2,7 @@
 import { chat } from '../core/chat.ts'
 import { $ } from '../core/page.ts'
 import { fill, html, isRecord, noMarkup } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 import { accountDialog } from './account-dialog.ts'
 

@@ -3,15 +3,15 @@
  * texts, settings and messages again after the next login, and nobody else sees them, since all of it is filed under its
  * owner. Only a deleted account takes everything along.
  */
-import { photoDatabase } from '../composer/image-runtime.ts'
-import { KVD_QXCHAT_OFFLINE_MEDIA_DB } from '../composer/media-files.ts'
-import { stopPhotoOutbox } from '../composer/photo-outbox.ts'
-import { kvdQxChatSoundsV1 } from '../composer/sound-cues.ts'
-import { bridges, callBridge } from '../core/android-app.ts'
-import { forget, storedKeys } from '../core/device-store.ts'
+import { photoDatabase } from '../composer/media/image-runtime.ts'
+import { KVD_QXCHAT_OFFLINE_MEDIA_DB } from '../composer/sending/media-files.ts'
+import { stopPhotoOutbox } from '../composer/media/photo-outbox.ts'
+import { kvdQxChatSoundsV1 } from '../composer/sound/sound-cues.ts'
+import { bridges, callBridge } from '../core/device/android-app.ts'
+import { forget, storedKeys } from '../core/device/device-store.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { pageGlobal } from '../core/page.ts'
-import { tellServiceWorker } from '../core/service-worker.ts'
+import { tellServiceWorker } from '../core/wire/service-worker.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { kvdQxHistoryLogoutOwnerV1 } from '../store/write-journal.ts'
 import { ownStoryKey } from '../stories/lists/expected-story.ts'

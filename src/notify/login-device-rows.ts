@@ -1,7 +1,7 @@
 /** How login devices are written out: what kind, where, when, and one way out. */
 import computer from '../../art/icons/computer.svg'
 import mobile from '../../art/icons/mobile.svg'
-import { appFact } from '../core/android-app.ts'
+import { appFact } from '../core/device/android-app.ts'
 import { guard } from '../core/guard.ts'
 import { icon } from '../core/icons.ts'
 import type { Flag } from '../core/records.ts'

@@ -2,12 +2,12 @@
  * The member logs out. Only the server can end the session: without its word nothing is cleared, and the member stays.
  * What goes from the device stands in local-traces.ts. The button that deletes the account is pressed in the same way.
  */
-import { kvdQxLogoutPayload } from '../core/device-identity.ts'
-import { kvdAlert } from '../core/dialogs.ts'
+import { kvdQxLogoutPayload } from '../core/device/device-identity.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guardAsync } from '../core/guard.ts'
 import { publish } from '../core/page.ts'
-import { leaveFor, markLeaving, sessionHasEnded } from '../core/session-end.ts'
-import { api } from '../core/transport.ts'
+import { leaveFor, markLeaving, sessionHasEnded } from '../core/wire/session-end.ts'
+import { api } from '../core/wire/transport.ts'
 import { qxDeleteSelfAccount } from './account-deletion.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './local-traces.ts'
 

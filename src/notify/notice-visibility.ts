@@ -1,13 +1,13 @@
 /** The owner of the website's notices decides who sees their room, and who may write there. */
 import { chat, me } from '../core/chat.ts'
-import { ownsNotices } from '../core/conversations.ts'
-import { kvdAlert } from '../core/dialogs.ts'
-import { onNewIntent } from '../core/intent.ts'
+import { ownsNotices } from '../core/model/conversations.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
+import { onNewIntent } from '../core/model/intent.ts'
 import { same } from '../core/names.ts'
 import { $ } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
-import { onSessionEnd } from '../core/session-end.ts'
-import { api } from '../core/transport.ts'
+import { onSessionEnd } from '../core/wire/session-end.ts'
+import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { newDraft, visibilityDialog, type Draft } from '../home/visibility-dialog.ts'
 

@@ -2,12 +2,12 @@
  * The menu's entry that says whether this browser brings notifications while the chat is closed. A press subscribes it
  * and lets the server send a first one.
  */
-import { kvdPelorixIsIOS, kvdPelorixIsStandalone, kvdQxPushMenuPlatformV769 } from '../core/device-platform.ts'
-import { kvdAlert } from '../core/dialogs.ts'
+import { kvdPelorixIsIOS, kvdPelorixIsStandalone, kvdQxPushMenuPlatformV769 } from '../core/device/device-platform.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { $ } from '../core/page.ts'
 import type { ApiResult } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { canPush, kvdQxPushRegister, kvdQxPushSaveExistingSubscription } from './web-push.ts'
 
 const firstCheckMs = 900

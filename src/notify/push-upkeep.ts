@@ -2,7 +2,11 @@
  * Subscriptions get lost: browsers renew them, servers forget them. Whenever the page comes back to life, the page's
  * reconciler is asked to look after this browser's; when it really runs is its own business.
  */
-import { kvdPelorixIsIOS, kvdPelorixIsStandalone, kvdQxAndroidWebPushForbidden } from '../core/device-platform.ts'
+import {
+  kvdPelorixIsIOS,
+  kvdPelorixIsStandalone,
+  kvdQxAndroidWebPushForbidden,
+} from '../core/device/device-platform.ts'
 import { $, pageGlobal, publish, qxPageVisible } from '../core/page.ts'
 import { kvdQxSetPushButtonStateV769 } from './push-bell.ts'
 import { kvdQxPushRegister, kvdQxPushSaveExistingSubscription, waitForReady, type PushResult } from './web-push.ts'

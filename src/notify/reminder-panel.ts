@@ -2,10 +2,10 @@
 import { wait, whenIdle } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
 import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
-import { kvdQxReadIsSlowV709 } from '../core/read-speed.ts'
-import { stateLoad } from '../core/state-refresh.ts'
+import { kvdQxReadIsSlowV709 } from '../core/wire/read-speed.ts'
+import { stateLoad } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { installReminderCalendar, loadCalendarStatus, refreshEvents, wantsCalendar } from './reminder-calendar.ts'
 import {
   dayAndTime,

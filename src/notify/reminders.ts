@@ -4,12 +4,12 @@
  * hands each one out once.
  */
 import { dateOf, siteTime } from '../core/clock.ts'
-import { kvdAlert } from '../core/dialogs.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guard } from '../core/guard.ts'
 import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
-import { sessionHasEnded } from '../core/session-end.ts'
+import { sessionHasEnded } from '../core/wire/session-end.ts'
 import { fill, html, type Markup } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 
 /** Times are Unix seconds; `sent_at` is 0 until the member has been reminded. */

@@ -2,13 +2,17 @@
  * Subscribes this browser to the site's pushes, and keeps the server's record of it alive. Both ways answer always: what
  * went wrong is a code in `err`, for which push-bell.ts has the words.
  */
-import { kvdPelorixIsIOS, kvdPelorixIsStandalone, kvdQxAndroidWebPushForbidden } from '../core/device-platform.ts'
+import {
+  kvdPelorixIsIOS,
+  kvdPelorixIsStandalone,
+  kvdQxAndroidWebPushForbidden,
+} from '../core/device/device-platform.ts'
 import { wait } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
 import { pageGlobal } from '../core/page.ts'
 import type { ApiResult, Flag } from '../core/records.ts'
 import { num, trimmed } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { kvdQxDisableWebPushForNativeAndroid, kvdQxNativeFcmOnlyMode } from './android-web-push.ts'
 
 export interface PushResult {

@@ -6,7 +6,7 @@ import {
   kvdQxConversationClearAcceptsV766,
   kvdQxConversationClearCaptureV766,
   kvdQxFilterMessagesForClearV766,
-} from '../core/clear-cutoffs.ts'
+} from '../core/model/clear-cutoffs.ts'
 import { whenIdle } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
 import type { Message } from '../core/records.ts'

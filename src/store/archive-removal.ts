@@ -2,7 +2,7 @@
  * What leaves the archive: deleted messages, those that the member has cleared, a whole conversation. The journal
  * forgets them first, so that no write under way brings them back.
  */
-import { kvdQxDeletedMarkerClone } from '../core/delete-tombstones.ts'
+import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
 import { guardAsync } from '../core/guard.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'

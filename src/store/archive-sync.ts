@@ -7,17 +7,17 @@ import {
   kvdQxConversationClearAcceptsV766,
   kvdQxConversationClearCaptureV766,
   type ClearSnapshot,
-} from '../core/clear-cutoffs.ts'
+} from '../core/model/clear-cutoffs.ts'
 import { conversationById } from '../core/chat.ts'
 import { wait, whenIdle } from '../core/clock.ts'
-import { kvdQxApplyDeleteTombstonesToMessages } from '../core/delete-tombstones.ts'
+import { kvdQxApplyDeleteTombstonesToMessages } from '../core/model/delete-tombstones.ts'
 import { followers } from '../core/followers.ts'
 import { guardAsync } from '../core/guard.ts'
 import { kvdAliasMsg } from '../core/names.ts'
-import { qxCanPoll } from '../core/poll-permission.ts'
+import { qxCanPoll } from '../core/wire/poll-permission.ts'
 import type { ApiResult, Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { api } from '../core/transport.ts'
+import { api } from '../core/wire/transport.ts'
 import { emptyRecord, inArchive, readRecord } from './archive-database.ts'
 import { kvdQxArchivePutManyV741 } from './archive-put.ts'
 import { kvdQxArchiveGetMetaV741 } from './archive.ts'

@@ -2,8 +2,8 @@
  * Reading the archive of kept messages. What earlier pages could not finish writing is made up for first, so that a
  * read never misses what the device has.
  */
-import { kvdQxApplyDeleteTombstonesToMessages } from '../core/delete-tombstones.ts'
-import { kvdQxFilterMessagesForClearV766 } from '../core/clear-cutoffs.ts'
+import { kvdQxApplyDeleteTombstonesToMessages } from '../core/model/delete-tombstones.ts'
+import { kvdQxFilterMessagesForClearV766 } from '../core/model/clear-cutoffs.ts'
 import { guardAsync } from '../core/guard.ts'
 import { kvdAliasMsg } from '../core/names.ts'
 import type { Message } from '../core/records.ts'

@@ -2,14 +2,14 @@
  * The newest messages of the conversations shown last: in memory, and in the key-value store, which answers at once
  * where the archive's database takes a moment. Only a copy for quick painting; the archive has the same messages.
  */
-import { kvdQxNativeAndroidRuntimeV800 } from '../core/android-app.ts'
-import { kvdQxApplyDeleteTombstonesToMessages } from '../core/delete-tombstones.ts'
-import { forget, recall, tryRemember } from '../core/device-store.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../core/device/android-app.ts'
+import { kvdQxApplyDeleteTombstonesToMessages } from '../core/model/delete-tombstones.ts'
+import { forget, recall, tryRemember } from '../core/device/device-store.ts'
 import { followers } from '../core/followers.ts'
 import { guard } from '../core/guard.ts'
-import { kvdQxCanonicalMessageOrderIdV734 } from '../core/message-signatures.ts'
+import { kvdQxCanonicalMessageOrderIdV734 } from '../core/model/message-signatures.ts'
 import { kvdAliasMsg } from '../core/names.ts'
-import { kvdQxAndroidTypingHotV826 } from '../core/poll-permission.ts'
+import { kvdQxAndroidTypingHotV826 } from '../core/wire/poll-permission.ts'
 import type { DisplayItem, Message } from '../core/records.ts'
 import { isRecord, num, parseJson } from '../core/text.ts'
 import { kvdQxArchivePutManyV741 } from './archive-put.ts'

@@ -2,7 +2,7 @@
  * Room in the full key-value store. Kept messages only copy what the server has, so they make way for everything that
  * exists nowhere else: texts that wait to be sent, drafts, settings.
  */
-import { forget, recall, storedKeys } from '../core/device-store.ts'
+import { forget, recall, storedKeys } from '../core/device/device-store.ts'
 import { messageCachePrefix } from './message-cache.ts'
 import { kvdQxHistoryJournalPrefixV1 } from './write-journal.ts'
 

@@ -1,20 +1,20 @@
 /**
  * The state as the device keeps it for a start without the network, or for the moments before the server answers. What
- * the screen makes of it stands in conversation/offline-view.ts.
+ * the screen makes of it stands in conversation/opening/offline-view.ts.
  *
  * It belongs to the member for whom the page was made, and to nobody else. Private conversations in it stay readable as
  * long as the last confirmed state allowed them.
  */
 import { kvdQxSyncGiftPermissionsV1 } from '../appearance/gift-catalogue.ts'
 import { chat } from '../core/chat.ts'
-import { kvdQxObserveConversationCutoffsV766 } from '../core/clear-cutoffs.ts'
+import { kvdQxObserveConversationCutoffsV766 } from '../core/model/clear-cutoffs.ts'
 import { whenIdle } from '../core/clock.ts'
-import { forget, recall, remember } from '../core/device-store.ts'
-import { kvdQxCanReadSavedPrivate, kvdQxStateCacheOwns } from '../core/friend-gate.ts'
-import { kvdQxNormalizeProfileAvatarsV720 } from '../core/profile-avatars.ts'
-import { kvdQxPublishStateVRoot } from '../core/publish-state.ts'
+import { forget, recall, remember } from '../core/device/device-store.ts'
+import { kvdQxCanReadSavedPrivate, kvdQxStateCacheOwns } from '../core/model/friend-gate.ts'
+import { kvdQxNormalizeProfileAvatarsV720 } from '../core/model/profile-avatars.ts'
+import { kvdQxPublishStateVRoot } from '../core/model/publish-state.ts'
 import type { State } from '../core/records.ts'
-import { forgetStateTokens } from '../core/state-refresh.ts'
+import { forgetStateTokens } from '../core/wire/state-refresh.ts'
 import { isRecord, parseJson } from '../core/text.ts'
 
 export const KVD_QXCHAT_STATE_CACHE_KEY = 'kvd_qxchat_state_cache_v309'

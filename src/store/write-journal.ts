@@ -6,7 +6,7 @@
  * Whoever deletes something while a write of it waits must win: every forgetting raises a count, and a write that
  * finds a count higher than at its beginning leaves that part out.
  */
-import { forget, recall, storedKeys, tryRemember } from '../core/device-store.ts'
+import { forget, recall, storedKeys, tryRemember } from '../core/device/device-store.ts'
 import type { Message } from '../core/records.ts'
 import { isRecord, num, parseJson } from '../core/text.ts'
 import { closeHistoryOf, kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from './local-owner.ts'

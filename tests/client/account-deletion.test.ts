@@ -1,8 +1,8 @@
 /** Deleting the own account: nothing happens without a clear yes, and nothing comes back afterwards. */
 import { expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
-import { qxCanPoll } from '../../src/core/poll-permission.ts'
-import { api } from '../../src/core/transport.ts'
+import { qxCanPoll } from '../../src/core/wire/poll-permission.ts'
+import { api } from '../../src/core/wire/transport.ts'
 import { page } from '../../src/core/page.ts'
 import { installLogout } from '../../src/notify/logout.ts'
 import { sampleState, site, startPage } from './fixtures.ts'

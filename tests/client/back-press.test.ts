@@ -1,13 +1,13 @@
 /** Back on a phone closes what covers the conversation, and leaves the conversation open. */
 import { expect, test, vi } from 'vitest'
 import { installMessageOverlay, openOverlay } from '../../src/actions/message-overlay.ts'
-import { installHeaderMenu, kvdQxOpenHeaderThreadMenu } from '../../src/conversation/header-menu.ts'
+import { installHeaderMenu, kvdQxOpenHeaderThreadMenu } from '../../src/conversation/frame/header-menu.ts'
 import { chat } from '../../src/core/chat.ts'
-import { kvdConfirm } from '../../src/core/dialogs.ts'
+import { kvdConfirm } from '../../src/core/layers/dialogs.ts'
 import { $ } from '../../src/core/page.ts'
 import { installGroupDialog, openGroup } from '../../src/home/group-dialog.ts'
 import { installMainMenu, setMenu } from '../../src/home/menu-button.ts'
-import { addMsg } from '../../src/message-view/message-row.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { message, privateWith, sampleState, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -17,7 +17,7 @@ import {
 } from '../../src/appearance/row-colours.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import { addMsg } from '../../src/message-view/message-row.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { message, sampleState, site, startPage } from './fixtures.ts'
 
 beforeEach(() => {

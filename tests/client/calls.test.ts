@@ -1,9 +1,9 @@
 /** Calls: how they start, what the call module may ask, and that their own lines are no news. */
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { soundPause } from '../../src/composer/sound-cues.ts'
-import { kvdQxApplyCallEndQuietToState } from '../../src/conversation/call-events.ts'
-import { installCalls, kvdPelorixStartVoiceFromHeader } from '../../src/conversation/calls.ts'
-import { renderHeader } from '../../src/conversation/header.ts'
+import { soundPause } from '../../src/composer/sound/sound-cues.ts'
+import { kvdQxApplyCallEndQuietToState } from '../../src/conversation/calls/call-events.ts'
+import { installCalls, kvdPelorixStartVoiceFromHeader } from '../../src/conversation/calls/calls.ts'
+import { renderHeader } from '../../src/conversation/frame/header.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat, conversationById } from '../../src/core/chat.ts'
 import { page, pageGlobal, publish } from '../../src/core/page.ts'

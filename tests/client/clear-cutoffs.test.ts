@@ -6,7 +6,7 @@ import {
   kvdQxFilterMessagesForClearV766,
   kvdQxObserveConversationCutoffsV766,
   onRaisedCutoff,
-} from '../../src/core/clear-cutoffs.ts'
+} from '../../src/core/model/clear-cutoffs.ts'
 import { message, privateWith, startPage } from './fixtures.ts'
 
 beforeEach(() => startPage())

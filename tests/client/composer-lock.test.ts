@@ -1,15 +1,15 @@
 /** A conversation that takes no messages: the locked box, its notice, and the words that were in it. */
 import { beforeEach, expect, test } from 'vitest'
-import { kvdQxCurrentConvBlocked } from '../../src/composer/composer-guards.ts'
-import { textTypedIn } from '../../src/composer/drafts.ts'
-import { composerInput } from '../../src/composer/rich-input.ts'
-import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from '../../src/conversation/composer-lock.ts'
+import { kvdQxCurrentConvBlocked } from '../../src/composer/box/composer-guards.ts'
+import { textTypedIn } from '../../src/composer/box/drafts.ts'
+import { composerInput } from '../../src/composer/box/rich-input.ts'
+import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from '../../src/conversation/frame/composer-lock.ts'
 import { chat } from '../../src/core/chat.ts'
-import { friendGate } from '../../src/core/friend-gate.ts'
-import { kvdQxNetMark } from '../../src/core/network.ts'
+import { friendGate } from '../../src/core/model/friend-gate.ts'
+import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { page } from '../../src/core/page.ts'
 import type { Conversation } from '../../src/core/records.ts'
-import { addMessages } from '../../src/message-view/message-row.ts'
+import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { group, loseNetwork, message, privateWith, sampleState, startPage } from './fixtures.ts'
 
 beforeEach(() => {

@@ -3,24 +3,24 @@ import { userEvent } from 'vitest/browser'
 import { connect, type Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import { installComposer } from '../../src/composer/composer-events.ts'
-import { kvdQxComposerHardClear, sendIntent } from '../../src/composer/composer-guards.ts'
-import { resizeComposer } from '../../src/composer/composer-size.ts'
-import { ensureComposerOrderV188 } from '../../src/composer/foot-order.ts'
+import { installComposer } from '../../src/composer/box/composer-events.ts'
+import { kvdQxComposerHardClear, sendIntent } from '../../src/composer/box/composer-guards.ts'
+import { resizeComposer } from '../../src/composer/box/composer-size.ts'
+import { ensureComposerOrderV188 } from '../../src/composer/box/foot-order.ts'
 import {
   kvdQxRestoreComposerSelectionForReactionV356,
   kvdQxRestoreSendComposerFocusV797,
   kvdQxSaveComposerSelectionForReactionV356,
-} from '../../src/composer/keyboard.ts'
+} from '../../src/composer/box/keyboard.ts'
 import {
   kvdQxArmMarkerDeleteGuardV604,
   kvdQxComposerCaretOffsetV604,
   kvdQxMarkerDeleteGuardFinishV604,
   kvdQxRestoreComposerCaretOffsetV604,
   kvdQxRestoreDeleteViewportV604,
-} from '../../src/composer/marker-guard.ts'
-import { composerInput, kvdQxMoveCaretToEnd, kvdQxRichComposerPlainText } from '../../src/composer/rich-input.ts'
-import { KVD_QXCHAT_OFFLINE_QUEUE_KEY } from '../../src/composer/send-queue.ts'
+} from '../../src/composer/box/marker-guard.ts'
+import { composerInput, kvdQxMoveCaretToEnd, kvdQxRichComposerPlainText } from '../../src/composer/box/rich-input.ts'
+import { KVD_QXCHAT_OFFLINE_QUEUE_KEY } from '../../src/composer/sending/send-queue.ts'
 import { privateWith, sampleState, site, startPage } from './fixtures.ts'
 
 const root = document.documentElement

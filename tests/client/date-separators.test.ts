@@ -2,10 +2,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import { kvdQxInstallDateSeparatorsV1, kvdQxSyncDateSeparatorsV1 } from '../../src/message-view/date-separators.ts'
-import { kvdQxDateSeparatorLabelV1, postTime } from '../../src/message-view/date-words.ts'
-import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
-import { refreshPostTimes } from '../../src/message-view/post-times.ts'
+import {
+  kvdQxInstallDateSeparatorsV1,
+  kvdQxSyncDateSeparatorsV1,
+} from '../../src/message-view/times/date-separators.ts'
+import { kvdQxDateSeparatorLabelV1, postTime } from '../../src/message-view/times/date-words.ts'
+import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
+import { refreshPostTimes } from '../../src/message-view/times/post-times.ts'
 import { message, sampleState, startPage } from './fixtures.ts'
 
 const seconds = (...[year, month, day, hour, minute]: number[]) =>

@@ -4,7 +4,7 @@ import {
   kvdQxApplyDeleteTombstonesToMessages,
   kvdQxDeleteTombstones,
   kvdQxRememberDeleteTombstones,
-} from '../../src/core/delete-tombstones.ts'
+} from '../../src/core/model/delete-tombstones.ts'
 import { message } from './fixtures.ts'
 
 afterEach(() => {

@@ -5,21 +5,21 @@ import { doDelete } from '../../src/actions/deleting.ts'
 import { installMarkerMenu } from '../../src/actions/marker-menu.ts'
 import { closeOverlay, installMessageOverlay, openOverlay, overlayPart } from '../../src/actions/message-overlay.ts'
 import { chat } from '../../src/core/chat.ts'
-import { kvdQxDeleteTombstones } from '../../src/core/delete-tombstones.ts'
+import { kvdQxDeleteTombstones } from '../../src/core/model/delete-tombstones.ts'
 import { $, page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import '../../src/styles.css'
 import '../../src/later.css'
-import { qxChatGroupMediaMessages } from '../../src/message-view/media-grouping.ts'
-import { addMessages } from '../../src/message-view/message-row.ts'
-import { rowActions } from '../../src/message-view/row-actions.ts'
-import { replyMsgFromQuoteTarget } from '../../src/message-view/row-gestures.ts'
+import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
+import { addMessages } from '../../src/message-view/rows/message-row.ts'
+import { rowActions } from '../../src/message-view/rows/row-actions.ts'
+import { replyMsgFromQuoteTarget } from '../../src/message-view/rows/row-gestures.ts'
 import {
   currentMsgFromRow,
   kvdQxMediaGroupActionMessageV752,
   kvdQxRowByMid,
   type MessageRow,
-} from '../../src/message-view/row-lookup.ts'
+} from '../../src/message-view/rows/row-lookup.ts'
 import { message, now, openFirstConversation, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { appGlobals, deviceBridges } from '../../src/core/android-app.ts'
+import { appGlobals, deviceBridges } from '../../src/core/device/android-app.ts'
 import {
   kvdQxLoginDeviceAndroidModel,
   kvdQxLoginDeviceAndroidVersion,
   kvdQxLoginDeviceBrandFromModel,
   kvdQxLoginDeviceId,
   kvdQxLoginDevicePayload,
-} from '../../src/core/device-identity.ts'
-import { kvdQxChatOpenGpsPayload } from '../../src/core/gps-position.ts'
-import { kvdQxRefreshDeviceLocationOnChatOpen } from '../../src/core/location.ts'
+} from '../../src/core/device/device-identity.ts'
+import { kvdQxChatOpenGpsPayload } from '../../src/core/device/gps-position.ts'
+import { kvdQxRefreshDeviceLocationOnChatOpen } from '../../src/core/device/location.ts'
 import { pageGlobal, publish } from '../../src/core/page.ts'
-import { kvdQxApplyNativeDeviceInfo, kvdQxPullNativeFcmTokenFromBridge } from '../../src/core/push-token.ts'
+import { kvdQxApplyNativeDeviceInfo, kvdQxPullNativeFcmTokenFromBridge } from '../../src/core/device/push-token.ts'
 import { site, startPage } from './fixtures.ts'
 
 const idKey = 'kvd_qxchat_login_device_id_v456'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { installDialogs, kvdAlert, kvdConfirm, kvdPrompt, onDialogOpening } from '../../src/core/dialogs.ts'
+import { installDialogs, kvdAlert, kvdConfirm, kvdPrompt, onDialogOpening } from '../../src/core/layers/dialogs.ts'
 import { $, page, pageGlobal } from '../../src/core/page.ts'
 import { startPage } from './fixtures.ts'
 

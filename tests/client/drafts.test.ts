@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
-import { kvdQxComposerHardClear } from '../../src/composer/composer-guards.ts'
+import { kvdQxComposerHardClear } from '../../src/composer/box/composer-guards.ts'
 import {
   draftWasSent,
   followDraft,
@@ -11,8 +11,8 @@ import {
   qxSaveDraftFor,
   stopWriting,
   textTypedIn,
-} from '../../src/composer/drafts.ts'
-import { composerInput } from '../../src/composer/rich-input.ts'
+} from '../../src/composer/box/drafts.ts'
+import { composerInput } from '../../src/composer/box/rich-input.ts'
 import { privateWith, sampleState, startPage } from './fixtures.ts'
 
 const box = () => composerInput()!

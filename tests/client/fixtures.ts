@@ -1,7 +1,7 @@
 /** A chat page with a site behind it that answers what a test tells it to, and a few members and messages. */
 import { expect, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
-import { kvdQxIsDefinitelyOfflineV537, kvdQxProbeConnectivityV537 } from '../../src/core/network.ts'
+import { kvdQxIsDefinitelyOfflineV537, kvdQxProbeConnectivityV537 } from '../../src/core/wire/network.ts'
 import { findElements, page } from '../../src/core/page.ts'
 import type { Conversation, Message, State } from '../../src/core/records.ts'
 import { chatBody } from '../../site/page/shell.ts'

@@ -1,10 +1,10 @@
 /** Asking for a friendship, answering and ending one: on the People page, in its dialog, and from a link. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
-import { friendGate, kvdChatFriendStatus } from '../../src/core/friend-gate.ts'
-import { homeFolder } from '../../src/core/home-folder.ts'
+import { friendGate, kvdChatFriendStatus } from '../../src/core/model/friend-gate.ts'
+import { homeFolder } from '../../src/core/model/home-folder.ts'
 import { inHomeMode, page } from '../../src/core/page.ts'
-import { onStatePublished } from '../../src/core/publish-state.ts'
+import { onStatePublished } from '../../src/core/model/publish-state.ts'
 import type { State } from '../../src/core/records.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatFriendDialog, kvdChatFriendOpenFromLink } from '../../src/home/friend-dialog.ts'

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { chat } from '../../src/core/chat.ts'
-import { homeFolder } from '../../src/core/home-folder.ts'
+import { homeFolder } from '../../src/core/model/home-folder.ts'
 import { page, publish } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { installFolderEntries } from '../../src/home/folders.ts'

@@ -1,18 +1,18 @@
 /** Going back to the list, and what the browser's history holds. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import { setTyping } from '../../src/composer/typing-signal.ts'
+import { setTyping } from '../../src/composer/box/typing-signal.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
-import { friendGate } from '../../src/core/friend-gate.ts'
-import { homeFolder } from '../../src/core/home-folder.ts'
-import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../../src/core/home-pin.ts'
-import { kvdQxConversationIntentGeneration } from '../../src/core/intent.ts'
+import { friendGate } from '../../src/core/model/friend-gate.ts'
+import { homeFolder } from '../../src/core/model/home-folder.ts'
+import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../../src/core/model/home-pin.ts'
+import { kvdQxConversationIntentGeneration } from '../../src/core/model/intent.ts'
 import { inHomeMode, page } from '../../src/core/page.ts'
 import {
   historyLock,
   kvdQxHistoryOpenConversation,
   kvdQxHistorySetHome,
-} from '../../src/conversation/history-entries.ts'
+} from '../../src/conversation/opening/history-entries.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/home-state.ts'
 import { installLeaving, kvdChatFriendSync, kvdQxReturnToChatList } from '../../src/home/leaving.ts'

@@ -4,9 +4,9 @@ import {
   kvdQxLinkPreviewStartupKickV745,
   kvdQxLinkPreviewWorkerKickV691,
   kvdQxScheduleLinkPreviewAckRefreshV852,
-} from '../../src/conversation/link-preview-worker.ts'
+} from '../../src/conversation/loading/link-preview-worker.ts'
 import { chat } from '../../src/core/chat.ts'
-import { addMsg } from '../../src/message-view/message-row.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { atOnce } from './at-once.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'

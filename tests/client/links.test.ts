@@ -1,14 +1,14 @@
 /** Links in texts: found, mended and labelled. */
 import { beforeEach, expect, test } from 'vitest'
 import { publish } from '../../src/core/page.ts'
-import { kvdQxSocialPreviewKind, qxYoutubeIdFromUrl } from '../../src/message-view/link-hosts.ts'
+import { kvdQxSocialPreviewKind, qxYoutubeIdFromUrl } from '../../src/message-view/links/link-hosts.ts'
 import {
   firstLinkFromText,
   linkifyText,
   shortUrlLabel,
   stripUrlsForPreview,
   textBesideCard,
-} from '../../src/message-view/links.ts'
+} from '../../src/message-view/links/links.ts'
 
 const watch = 'https://zene.hu/watch.php?file='
 

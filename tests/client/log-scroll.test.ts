@@ -11,17 +11,17 @@ import {
   kvdQxQueueMessagesAfterScrollV737,
   kvdQxScheduleBottomAfterRow,
   logScroll,
-} from '../../src/message-view/log-scroll.ts'
+} from '../../src/message-view/log/log-scroll.ts'
 import {
   followLogScroll,
   holdLogUnderMenu,
   installLogScroll,
   kvdQxResetNativeScrollForConversationOpenV739,
   type ScrollFollower,
-} from '../../src/message-view/member-scroll.ts'
-import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
-import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/opening-scroll.ts'
-import { kvdQxRowByMid } from '../../src/message-view/row-lookup.ts'
+} from '../../src/message-view/log/member-scroll.ts'
+import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
+import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/log/opening-scroll.ts'
+import { kvdQxRowByMid } from '../../src/message-view/rows/row-lookup.ts'
 import { message, openFirstConversation, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

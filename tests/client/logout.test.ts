@@ -1,9 +1,9 @@
 /** Leaving the account: what the server must say first, and what stays on a device that several members share. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { kvdQxOfflineMediaPut, KVD_QXCHAT_OFFLINE_MEDIA_DB } from '../../src/composer/media-files.ts'
+import { kvdQxOfflineMediaPut, KVD_QXCHAT_OFFLINE_MEDIA_DB } from '../../src/composer/sending/media-files.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page, publish } from '../../src/core/page.ts'
-import { api } from '../../src/core/transport.ts'
+import { api } from '../../src/core/wire/transport.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from '../../src/notify/local-traces.ts'
 import { installLogout, qxLogout } from '../../src/notify/logout.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../../src/store/history-flush.ts'

@@ -8,15 +8,18 @@ import {
   dropWaitingPicture,
   kvdQxRenderConfirmedMediaBatchV770,
   showWaitingPicture,
-} from '../../src/message-view/confirmed-media.ts'
+} from '../../src/message-view/media/confirmed-media.ts'
 import {
   kvdQxIncrementalMediaDisplayV770,
   qxChatGroupMediaMessages,
   waitingPictures,
-} from '../../src/message-view/media-grouping.ts'
-import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
-import { installRowGestures } from '../../src/message-view/row-gestures.ts'
-import { kvdQxFindMediaGroupContainingId, kvdQxMediaGroupActionMessageV752 } from '../../src/message-view/row-lookup.ts'
+} from '../../src/message-view/media/media-grouping.ts'
+import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
+import { installRowGestures } from '../../src/message-view/rows/row-gestures.ts'
+import {
+  kvdQxFindMediaGroupContainingId,
+  kvdQxMediaGroupActionMessageV752,
+} from '../../src/message-view/rows/row-lookup.ts'
 import { message, sampleState, startPage } from './fixtures.ts'
 
 beforeEach(() => {

@@ -1,8 +1,8 @@
 /** The small cache of messages, and how it makes room for what exists nowhere else. */
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { kvdQxOfflineQueueLoad, storeQueueItem } from '../../src/composer/send-queue.ts'
+import { kvdQxOfflineQueueLoad, storeQueueItem } from '../../src/composer/sending/send-queue.ts'
 import { chat } from '../../src/core/chat.ts'
-import { onFullStore, recall, remember, storedKeys } from '../../src/core/device-store.ts'
+import { onFullStore, recall, remember, storedKeys } from '../../src/core/device/device-store.ts'
 import type { Message } from '../../src/core/records.ts'
 import {
   flushMessageCache,

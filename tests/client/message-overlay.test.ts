@@ -10,14 +10,14 @@ import {
   showParts,
 } from '../../src/actions/message-overlay.ts'
 import { kvdQxDeletePendingIds } from '../../src/actions/pending-deletes.ts'
-import { focusComposer } from '../../src/composer/keyboard.ts'
-import { kvdQxConversationIntentBeginV753 } from '../../src/core/intent.ts'
+import { focusComposer } from '../../src/composer/box/keyboard.ts'
+import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
 import { $, page, publish } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import '../../src/styles.css'
 import '../../src/later.css'
-import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
-import { currentMsgFromRow, type MessageRow } from '../../src/message-view/row-lookup.ts'
+import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
+import { currentMsgFromRow, type MessageRow } from '../../src/message-view/rows/row-lookup.ts'
 import { message, now, openFirstConversation, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

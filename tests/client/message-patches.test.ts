@@ -5,11 +5,11 @@ import {
   kvdQxApplyMessagePatchV796,
   kvdQxMergeSendAckPreservePreviewV852,
   kvdQxRefreshMessageByIdV796,
-} from '../../src/conversation/message-patches.ts'
-import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/local-paint.ts'
+} from '../../src/conversation/loading/message-patches.ts'
+import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import { kvdQxLogBottomGap } from '../../src/message-view/log-scroll.ts'
+import { kvdQxLogBottomGap } from '../../src/message-view/log/log-scroll.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

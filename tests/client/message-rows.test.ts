@@ -2,10 +2,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
-import { installVideoThumbs } from '../../src/message-view/file-cards.ts'
-import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
-import { currentMsgFromRow } from '../../src/message-view/row-lookup.ts'
-import { connectUnsentMessages } from '../../src/message-view/unsent-messages.ts'
+import { installVideoThumbs } from '../../src/message-view/media/file-cards.ts'
+import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
+import { currentMsgFromRow } from '../../src/message-view/rows/row-lookup.ts'
+import { connectUnsentMessages } from '../../src/message-view/rows/unsent-messages.ts'
 import { message, now, openFirstConversation, startPage } from './fixtures.ts'
 
 beforeEach(() => {

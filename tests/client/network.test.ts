@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../../src/core/call-buttons.ts'
+import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../../src/core/model/call-buttons.ts'
 import { chat } from '../../src/core/chat.ts'
-import { onNetworkShown } from '../../src/core/network-strip.ts'
+import { onNetworkShown } from '../../src/core/wire/network-strip.ts'
 import {
   followNetwork,
   installNetwork,
@@ -9,15 +9,15 @@ import {
   kvdQxNativeNetworkChangedV537,
   kvdQxNetMark,
   kvdQxProbeConnectivityV537,
-} from '../../src/core/network.ts'
+} from '../../src/core/wire/network.ts'
 import { $, page } from '../../src/core/page.ts'
 import {
   duringDeletion,
   kvdQxArmDeleteCritical,
   onDeleteCriticalEnd,
   qxCanPoll,
-} from '../../src/core/poll-permission.ts'
-import { api } from '../../src/core/transport.ts'
+} from '../../src/core/wire/poll-permission.ts'
+import { api } from '../../src/core/wire/transport.ts'
 import { privateWith, sampleState, site, startPage } from './fixtures.ts'
 
 const dead = new TypeError('no network')

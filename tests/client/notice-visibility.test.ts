@@ -1,6 +1,6 @@
 /** The owner's editor of who sees the website's notices. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import { installHeaderMenu } from '../../src/conversation/header-menu.ts'
+import { installHeaderMenu } from '../../src/conversation/frame/header-menu.ts'
 import { chat } from '../../src/core/chat.ts'
 import { $, page } from '../../src/core/page.ts'
 import {

@@ -4,13 +4,13 @@ import {
   kvdQxKeepUiOnTransientStateErrorV662,
   kvdQxUseCachedStateOffline,
   kvdQxWarmBootStateCacheV662,
-} from '../../src/conversation/offline-view.ts'
-import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/saved-thread.ts'
-import { opening } from '../../src/conversation/opening.ts'
+} from '../../src/conversation/opening/offline-view.ts'
+import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/saved-thread.ts'
+import { opening } from '../../src/conversation/opening/opening.ts'
 import { chat } from '../../src/core/chat.ts'
-import { recall } from '../../src/core/device-store.ts'
-import { friendGate, kvdChatFriendListHidden } from '../../src/core/friend-gate.ts'
-import { kvdQxNetMark } from '../../src/core/network.ts'
+import { recall } from '../../src/core/device/device-store.ts'
+import { friendGate, kvdChatFriendListHidden } from '../../src/core/model/friend-gate.ts'
+import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { nowSeconds } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { State } from '../../src/core/records.ts'

@@ -1,23 +1,23 @@
 /** Opening a conversation: who may, what shows first, what is kept of the one before, and which opening wins. */
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { textTypedIn } from '../../src/composer/drafts.ts'
-import { composerInput } from '../../src/composer/rich-input.ts'
-import { kvdQxEnsureBlockedNotice } from '../../src/conversation/composer-lock.ts'
-import { selectConv } from '../../src/conversation/open-conversation.ts'
-import { qxLastRememberedConversationId } from '../../src/conversation/remembered-view.ts'
+import { textTypedIn } from '../../src/composer/box/drafts.ts'
+import { composerInput } from '../../src/composer/box/rich-input.ts'
+import { kvdQxEnsureBlockedNotice } from '../../src/conversation/frame/composer-lock.ts'
+import { selectConv } from '../../src/conversation/opening/open-conversation.ts'
+import { qxLastRememberedConversationId } from '../../src/conversation/opening/remembered-view.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
-import { homeFolder } from '../../src/core/home-folder.ts'
+import { homeFolder } from '../../src/core/model/home-folder.ts'
 import {
   kvdQxAndroidHomePinnedV829,
   kvdQxAndroidPinHomeV829,
   kvdQxAndroidReleaseHomePinV829,
-} from '../../src/core/home-pin.ts'
+} from '../../src/core/model/home-pin.ts'
 import { inHomeMode, page } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdQxReturnToChatList } from '../../src/home/leaving.ts'
-import { logScroll } from '../../src/message-view/log-scroll.ts'
-import { addMessages } from '../../src/message-view/message-row.ts'
+import { logScroll } from '../../src/message-view/log/log-scroll.ts'
+import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxRememberMsgMemory } from '../../src/store/message-cache.ts'
 import { group, message, sampleState, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'

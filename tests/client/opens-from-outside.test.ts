@@ -6,24 +6,24 @@ import {
   kvdQxAndroidHomePinnedV829,
   kvdQxAndroidPinHomeV829,
   kvdQxAndroidReleaseHomePinV829,
-} from '../../src/core/home-pin.ts'
-import { kvdQxConversationIntentBeginV753 } from '../../src/core/intent.ts'
+} from '../../src/core/model/home-pin.ts'
+import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
 import { page, publish } from '../../src/core/page.ts'
-import { stateLoad } from '../../src/core/state-refresh.ts'
+import { stateLoad } from '../../src/core/wire/state-refresh.ts'
 import {
   installOpensFromOutside,
   kvdQxOpenInitialConversationOnceV722,
   openingFromOutsideIsQuiet,
   qxHandlePushOpenMessage,
   qxOpenConversationFromPush,
-} from '../../src/conversation/opens-from-outside.ts'
+} from '../../src/conversation/opening/opens-from-outside.ts'
 import {
   qxCleanVoiceLaunchUrl,
   qxConvIdFromHash,
   qxConvIdFromUrlSearch,
   qxIsVoiceLaunchPayload,
-} from '../../src/conversation/page-address.ts'
-import { qxLastRememberedConversationId, qxRememberView } from '../../src/conversation/remembered-view.ts'
+} from '../../src/conversation/opening/page-address.ts'
+import { qxLastRememberedConversationId, qxRememberView } from '../../src/conversation/opening/remembered-view.ts'
 import { privateWith, sampleState, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

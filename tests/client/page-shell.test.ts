@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import '../../src/styles.css'
 import { loginPage } from '../../site/page/login.ts'
 import { chatPage } from '../../site/page/shell.ts'
-import { installFocusRing } from '../../src/core/focus-ring.ts'
+import { installFocusRing } from '../../src/core/layers/focus-ring.ts'
 import { $, page, setHidden } from '../../src/core/page.ts'
 import { startPage } from './fixtures.ts'
 

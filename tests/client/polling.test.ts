@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import { kvdQxArmDeleteCritical, onDeleteCriticalEnd } from '../../src/core/poll-permission.ts'
-import { kvdQxHomeStateChangedV770, kvdQxLoadStateSoon, stateLoad } from '../../src/core/state-refresh.ts'
+import { kvdQxArmDeleteCritical, onDeleteCriticalEnd } from '../../src/core/wire/poll-permission.ts'
+import { kvdQxHomeStateChangedV770, kvdQxLoadStateSoon, stateLoad } from '../../src/core/wire/state-refresh.ts'
 import {
   restartPolling,
   resumePollingAfterDelete,

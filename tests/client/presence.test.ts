@@ -1,24 +1,24 @@
 /** Who counts as here, how absences read, what stands for a face, and what kind of thing a message carries. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { avatarHtml, updateAvatarMenuPreview } from '../../src/core/avatars.ts'
+import { avatarHtml, updateAvatarMenuPreview } from '../../src/core/model/avatars.ts'
 import { chat } from '../../src/core/chat.ts'
 import { time, when } from '../../src/core/clock.ts'
-import { convTitle, kvdQxSilenceCallEndUnreadV131, typingLabel } from '../../src/core/conversations.ts'
+import { convTitle, kvdQxSilenceCallEndUnreadV131, typingLabel } from '../../src/core/model/conversations.ts'
 import {
   isQxChatMediaMsg,
   kvdQxIsAudioFileMessage,
   kvdQxIsChatSticker,
   kvdQxIsVideoMessage,
   kvdQxPublicImageName,
-} from '../../src/core/message-kinds.ts'
+} from '../../src/core/model/message-kinds.ts'
 import { page } from '../../src/core/page.ts'
 import {
   isOnlineName,
   lastAvailableShortLabel,
   privateOtherAvailabilityText,
   threadAvailabilityBadgeHtml,
-} from '../../src/core/presence.ts'
-import { kvdQxMessageSourceLabel } from '../../src/core/source-device.ts'
+} from '../../src/core/model/presence.ts'
+import { kvdQxMessageSourceLabel } from '../../src/core/device/source-device.ts'
 import { build } from '../../src/core/text.ts'
 import { group, message, privateWith, sampleState, startPage } from './fixtures.ts'
 

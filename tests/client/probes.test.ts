@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { kvdQxChatSoundsV1 } from '../../src/composer/sound-cues.ts'
+import { kvdQxChatSoundsV1 } from '../../src/composer/sound/sound-cues.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
@@ -11,7 +11,7 @@ import {
   loadTypingHomeFast,
 } from '../../src/live/probes.ts'
 import { updateTypingIndicator } from '../../src/live/typing-line.ts'
-import { addMsg } from '../../src/message-view/message-row.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { group, message, now, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -1,7 +1,7 @@
 /** Mutes of notifications: for the account, a conversation, and the website's own notices. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
-import { kvdQxRunMenuSyncV578 } from '../../src/core/menu-sync.ts'
+import { kvdQxRunMenuSyncV578 } from '../../src/core/model/menu-sync.ts'
 import { $, page } from '../../src/core/page.ts'
 import { installPushMutes, setPushMuteMenuState } from '../../src/notify/push-mutes.ts'
 import { group, now, sampleState, site, startPage } from './fixtures.ts'

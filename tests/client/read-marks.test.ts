@@ -1,22 +1,22 @@
 /** Only what the member really has in front of them counts as read. */
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { loadMessages } from '../../src/conversation/load-messages.ts'
-import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/local-paint.ts'
-import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/older-history.ts'
-import { opening } from '../../src/conversation/opening.ts'
-import { kvdQxCanMarkRead, readActive } from '../../src/conversation/read-active.ts'
+import { loadMessages } from '../../src/conversation/loading/load-messages.ts'
+import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/history/older-rows.ts'
+import { opening } from '../../src/conversation/opening/opening.ts'
+import { kvdQxCanMarkRead, readActive } from '../../src/conversation/reading/read-active.ts'
 import {
   installReadActivity,
   kvdQxArmReadForConversation,
   kvdQxMarkCachedOpenReadV810,
   markReadOnLeaving,
-} from '../../src/conversation/read-marks.ts'
-import { verified } from '../../src/conversation/verified-position.ts'
+} from '../../src/conversation/reading/read-marks.ts'
+import { verified } from '../../src/conversation/history/confirmed-position.ts'
 import { chat, me } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { build, html } from '../../src/core/text.ts'
-import { logScroll } from '../../src/message-view/log-scroll.ts'
+import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { atOnce } from './at-once.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'

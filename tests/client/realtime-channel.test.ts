@@ -1,9 +1,9 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { publish } from '../../src/core/page.ts'
-import { installRealtime, kvdQxRtOpen, kvdQxRtPoke, KVDPelorixRealtime } from '../../src/core/realtime-channel.ts'
-import { followRealtime } from '../../src/core/realtime-socket.ts'
-import { api } from '../../src/core/transport.ts'
+import { installRealtime, kvdQxRtOpen, kvdQxRtPoke, KVDPelorixRealtime } from '../../src/core/wire/realtime-channel.ts'
+import { followRealtime } from '../../src/core/wire/realtime-socket.ts'
+import { api } from '../../src/core/wire/transport.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 
 const BrowserSocket = window.WebSocket

@@ -1,12 +1,15 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../../src/conversation/critical-retry.ts'
-import { messageLoad } from '../../src/conversation/message-load.ts'
+import {
+  kvdQxResetCriticalRetryV709,
+  kvdQxScheduleCriticalRetryV709,
+} from '../../src/conversation/loading/critical-retry.ts'
+import { messageLoad } from '../../src/conversation/loading/message-load.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
-import { installNetwork, kvdQxNativeNetworkChangedV537, kvdQxNetMark } from '../../src/core/network.ts'
+import { installNetwork, kvdQxNativeNetworkChangedV537, kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { inHomeMode, page, publish } from '../../src/core/page.ts'
-import { installRealtime, kvdQxRtOpen, KVDPelorixRealtime } from '../../src/core/realtime-channel.ts'
-import { forgetStateTokens, kvdQxInvalidateStateLoadV708, stateLoad } from '../../src/core/state-refresh.ts'
+import { installRealtime, kvdQxRtOpen, KVDPelorixRealtime } from '../../src/core/wire/realtime-channel.ts'
+import { forgetStateTokens, kvdQxInvalidateStateLoadV708, stateLoad } from '../../src/core/wire/state-refresh.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { restartPolling, restartTypingPolling, stopPolling, stopTypingPolling } from '../../src/live/polling.ts'
 import { installRecovery, showStateProblem } from '../../src/live/recovery.ts'

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import { stateLoad } from '../../src/core/state-refresh.ts'
+import { stateLoad } from '../../src/core/wire/state-refresh.ts'
 import { followRealtimeEvent } from '../../src/live/refresh-batch.ts'
-import { addMsg } from '../../src/message-view/message-row.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -2,22 +2,22 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
 import { kvdQxSyncBubbleColors } from '../../src/appearance/bubble-colours.ts'
-import { kvdQxResidentRestoreThreadV738 } from '../../src/conversation/first-paint.ts'
+import { kvdQxResidentRestoreThreadV738 } from '../../src/conversation/opening/first-paint.ts'
 import {
   dropResidentThread,
   kvdQxResidentCaptureThreadV738,
   kvdQxTakeResidentHistoryV1,
-} from '../../src/conversation/resident-threads.ts'
+} from '../../src/conversation/opening/resident-threads.ts'
 import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
   qxRenderCachedMessages,
-} from '../../src/conversation/local-paint.ts'
-import { olderHistory } from '../../src/conversation/older-history.ts'
-import { opening } from '../../src/conversation/opening.ts'
-import { forgetHistoryPosition, verified } from '../../src/conversation/verified-position.ts'
+} from '../../src/conversation/opening/local-paint.ts'
+import { olderHistory } from '../../src/conversation/history/older-rows.ts'
+import { opening } from '../../src/conversation/opening/opening.ts'
+import { forgetHistoryPosition, verified } from '../../src/conversation/history/confirmed-position.ts'
 import { chat, me } from '../../src/core/chat.ts'
-import { kvdQxConversationClearStateV766 } from '../../src/core/clear-cutoffs.ts'
+import { kvdQxConversationClearStateV766 } from '../../src/core/model/clear-cutoffs.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'

@@ -1,10 +1,10 @@
 /** What a pointer does to a row: the rooms that act on messages are played by the test. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
-import { qxChatGroupMediaMessages } from '../../src/message-view/media-grouping.ts'
-import { addMsg } from '../../src/message-view/message-row.ts'
-import { rowActions } from '../../src/message-view/row-actions.ts'
-import { installRowGestures } from '../../src/message-view/row-gestures.ts'
+import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
+import { rowActions } from '../../src/message-view/rows/row-actions.ts'
+import { installRowGestures } from '../../src/message-view/rows/row-gestures.ts'
 import { message, now, sampleState, startPage } from './fixtures.ts'
 
 const openOverlay = vi.fn()

@@ -3,9 +3,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
-import { addMessages, addMsg } from '../../src/message-view/message-row.ts'
-import { kvdQxOldestVisibleMessageId } from '../../src/message-view/row-lookup.ts'
-import { insertMsgSorted, kvdQxCommitResidentRowsV737 } from '../../src/message-view/row-order.ts'
+import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
+import { kvdQxOldestVisibleMessageId } from '../../src/message-view/rows/row-lookup.ts'
+import { insertMsgSorted, kvdQxCommitResidentRowsV737 } from '../../src/message-view/rows/row-order.ts'
 import { message, now, sampleState, startPage } from './fixtures.ts'
 
 beforeEach(() => {

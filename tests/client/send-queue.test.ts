@@ -2,25 +2,25 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vi
 import { connect, type Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { noteSiteTime } from '../../src/core/clock.ts'
-import { kvdQxNetMark } from '../../src/core/network.ts'
+import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { page } from '../../src/core/page.ts'
-import { KVD_QXCHAT_OFFLINE_ACK_KEY } from '../../src/composer/confirmed-nonces.ts'
-import { followSends } from '../../src/composer/confirmed-sends.ts'
-import { kvdQxOfflineMediaGet, kvdQxOfflineMediaPut } from '../../src/composer/media-files.ts'
-import { kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from '../../src/composer/queue-flush.ts'
-import { installSendQueue } from '../../src/composer/queue-wakeups.ts'
-import { kvdQxOfflineQueueMediaFile, kvdQxScheduleOfflineMediaGc } from '../../src/composer/queued-media.ts'
-import { kvdQxOfflineReconcileConfirmedMessages } from '../../src/composer/queued-messages.ts'
-import { kvdQxOfflineQueueAdd, kvdQxRenderOfflineQueueForConversation } from '../../src/composer/queued-rows.ts'
-import { composerInput } from '../../src/composer/rich-input.ts'
+import { KVD_QXCHAT_OFFLINE_ACK_KEY } from '../../src/composer/sending/confirmed-nonces.ts'
+import { followSends } from '../../src/composer/sending/confirmed-sends.ts'
+import { kvdQxOfflineMediaGet, kvdQxOfflineMediaPut } from '../../src/composer/sending/media-files.ts'
+import { kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from '../../src/composer/sending/queue-flush.ts'
+import { installSendQueue } from '../../src/composer/sending/queue-wakeups.ts'
+import { kvdQxOfflineQueueMediaFile, kvdQxScheduleOfflineMediaGc } from '../../src/composer/sending/queued-media.ts'
+import { kvdQxOfflineReconcileConfirmedMessages } from '../../src/composer/sending/queued-messages.ts'
+import { kvdQxOfflineQueueAdd, kvdQxRenderOfflineQueueForConversation } from '../../src/composer/sending/queued-rows.ts'
+import { composerInput } from '../../src/composer/box/rich-input.ts'
 import {
   KVD_QXCHAT_OFFLINE_QUEUE_KEY,
   kvdQxOfflineQueueLoad,
   putBackLostItems,
   type OfflineQueueItem,
-} from '../../src/composer/send-queue.ts'
-import { sendMsg } from '../../src/composer/send-text.ts'
-import { addMsg } from '../../src/message-view/message-row.ts'
+} from '../../src/composer/sending/send-queue.ts'
+import { sendMsg } from '../../src/composer/sending/send-text.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { expectFailures } from './setup.ts'
 

@@ -6,7 +6,7 @@ import { chat } from '../../src/core/chat.ts'
 import { $ } from '../../src/core/page.ts'
 import '../../src/styles.css'
 import '../../src/later.css'
-import { rowActions } from '../../src/message-view/row-actions.ts'
+import { rowActions } from '../../src/message-view/rows/row-actions.ts'
 import { now, openFirstConversation, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

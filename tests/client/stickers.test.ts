@@ -1,9 +1,9 @@
 /** The page's sticker keyboard, and what the client lets it do. */
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { installStickerKeyboard } from '../../site/page/modules/sticker-keyboard.ts'
-import { installStickers, type StickerBridge } from '../../src/composer/stickers.ts'
+import { installStickers, type StickerBridge } from '../../src/composer/media/stickers.ts'
 import { chat } from '../../src/core/chat.ts'
-import { kvdQxConversationIntentBeginV753 } from '../../src/core/intent.ts'
+import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
 import { $, page, pageGlobal } from '../../src/core/page.ts'
 import { chooseFile, message, privateWith, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { blobOf } from './story-media.ts'

@@ -10,7 +10,7 @@ import {
 } from '../../src/appearance/theme-paint.ts'
 import { installThemePicker } from '../../src/appearance/theme-picker.ts'
 import { installThemes } from '../../src/appearance/themes.ts'
-import { kvdQxConversationIntentBeginV753 } from '../../src/core/intent.ts'
+import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
 import { chat } from '../../src/core/chat.ts'
 import { $, page } from '../../src/core/page.ts'
 import type { Conversation } from '../../src/core/records.ts'

@@ -8,7 +8,7 @@ import { build, html } from '../../src/core/text.ts'
 import { groupSplitAvatarHtml } from '../../src/home/group-avatar.ts'
 import { kvdQxBuildThreadButton } from '../../src/home/thread-row.ts'
 import { threadSubHtml, threadSubtitle } from '../../src/home/thread-subtitle.ts'
-import { kvdQxMessageUiLabel } from '../../src/message-view/message-label.ts'
+import { kvdQxMessageUiLabel } from '../../src/message-view/rows/message-label.ts'
 import { group, message, now, privateWith, sampleState, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
-import { friendGate } from '../../src/core/friend-gate.ts'
+import { friendGate } from '../../src/core/model/friend-gate.ts'
 import { page } from '../../src/core/page.ts'
-import { onSessionEnd } from '../../src/core/session-end.ts'
-import { api, apiForm, kvdQxAbortInflightGetsV707, onAnswer } from '../../src/core/transport.ts'
+import { onSessionEnd } from '../../src/core/wire/session-end.ts'
+import { api, apiForm, kvdQxAbortInflightGetsV707, onAnswer } from '../../src/core/wire/transport.ts'
 import { group, sampleState, site, startPage } from './fixtures.ts'
 import { expectFailures } from './setup.ts'
 

@@ -1,15 +1,18 @@
 /** What the device has of a conversation and what the server says of it come together without holes and without doubles. */
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { kvdQxRestoreConversationFromArchiveV800 } from '../../src/conversation/local-paint.ts'
-import { loadMessages } from '../../src/conversation/load-messages.ts'
-import { messageLoad, resetMessageLoad } from '../../src/conversation/message-load.ts'
-import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/older-history.ts'
-import { opening } from '../../src/conversation/opening.ts'
-import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/saved-thread.ts'
-import { kvdQxThreadHistoryHintV1 } from '../../src/conversation/verified-history.ts'
-import { forgetHistoryPosition, kvdQxThreadHistoryPositionV1 } from '../../src/conversation/verified-position.ts'
+import { kvdQxRestoreConversationFromArchiveV800 } from '../../src/conversation/opening/local-paint.ts'
+import { loadMessages } from '../../src/conversation/loading/load-messages.ts'
+import { messageLoad, resetMessageLoad } from '../../src/conversation/loading/message-load.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/history/older-rows.ts'
+import { opening } from '../../src/conversation/opening/opening.ts'
+import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/saved-thread.ts'
+import { kvdQxThreadHistoryHintV1 } from '../../src/conversation/history/server-check.ts'
+import {
+  forgetHistoryPosition,
+  kvdQxThreadHistoryPositionV1,
+} from '../../src/conversation/history/confirmed-position.ts'
 import { chat } from '../../src/core/chat.ts'
-import { kvdQxNetMark } from '../../src/core/network.ts'
+import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { archiveIsUpToDate } from '../../src/store/archive-put.ts'

@@ -1,11 +1,14 @@
 /** Members record voice messages with the browser's own, simulated microphone. */
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { mediaSend } from '../../src/composer/media-send.ts'
-import { installMedia } from '../../src/composer/media-start.ts'
-import { kvdQxCancelVoiceRecording, kvdQxVoiceRecorderState as recorder } from '../../src/composer/voice-recorder.ts'
+import { mediaSend } from '../../src/composer/media/media-send.ts'
+import { installMedia } from '../../src/composer/media/media-start.ts'
+import {
+  kvdQxCancelVoiceRecording,
+  kvdQxVoiceRecorderState as recorder,
+} from '../../src/composer/sound/voice-recorder.ts'
 import { chat } from '../../src/core/chat.ts'
 import { $, page } from '../../src/core/page.ts'
-import { withIndex } from '../../src/core/recording-index.ts'
+import { withIndex } from '../../src/core/device/recording-index.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

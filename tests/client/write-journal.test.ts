@@ -1,7 +1,7 @@
 /** The journal of writes to the archive, and what the end of a page still brings to safety. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import { chat, me } from '../../src/core/chat.ts'
-import { storedKeys } from '../../src/core/device-store.ts'
+import { storedKeys } from '../../src/core/device/device-store.ts'
 import { kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../../src/store/history-flush.ts'
 import {

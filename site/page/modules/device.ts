@@ -1,5 +1,5 @@
 /** What the page knows about the device it runs on: the client asks these tests before it looks for itself. */
-import { kvdPelorixIsIOS } from '../../../src/core/device-platform.ts'
+import { kvdPelorixIsIOS } from '../../../src/core/device/device-platform.ts'
 import { pageGlobal, publish } from '../../../src/core/page.ts'
 
 export function installDevice(): void {

@@ -1,5 +1,5 @@
 /** The emoji of the composer's panel, in the order in which it shows them. */
-import type { EmojiCategory } from '../../../src/composer/emoji-panel.ts'
+import type { EmojiCategory } from '../../../src/composer/box/emoji-panel.ts'
 import { publish } from '../../../src/core/page.ts'
 
 export function installEmojiCatalog(): void {

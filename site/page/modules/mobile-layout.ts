@@ -3,7 +3,7 @@
  * was and only show less of it; this controller measures the visible box and hands it to the style sheet, so that the
  * composer stands above the keyboard. On a desktop it writes nothing.
  */
-import { kvdQxIsMobileSendLike } from '../../../src/core/device-platform.ts'
+import { kvdQxIsMobileSendLike } from '../../../src/core/device/device-platform.ts'
 import { $, pageGlobal, publish } from '../../../src/core/page.ts'
 import { inAndroidApp } from './device.ts'
 

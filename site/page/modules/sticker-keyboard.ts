@@ -5,8 +5,8 @@
  */
 import trash from '../../../art/icons/trash.svg'
 import plus from '../../../art/icons/plus.svg'
-import type { StickerBridge, StickerKeyboard } from '../../../src/composer/stickers.ts'
-import { takeBackPresses } from '../../../src/core/back-press.ts'
+import type { StickerBridge, StickerKeyboard } from '../../../src/composer/media/stickers.ts'
+import { takeBackPresses } from '../../../src/core/layers/back-press.ts'
 import { icon } from '../../../src/core/icons.ts'
 import { $, pageGlobal, publish, setHidden } from '../../../src/core/page.ts'
 import { fill, hexOf, html, type Markup } from '../../../src/core/text.ts'

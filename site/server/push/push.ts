@@ -8,9 +8,9 @@ import {
   kvdQxIsAudioFileMessage,
   kvdQxIsGifMedia,
   kvdQxIsVideoMessage,
-} from '../../../src/core/message-kinds.ts'
+} from '../../../src/core/model/message-kinds.ts'
 import type { Message } from '../../../src/core/records.ts'
-import { kvdQxMessageUiLabel } from '../../../src/message-view/message-label.ts'
+import { kvdQxMessageUiLabel } from '../../../src/message-view/rows/message-label.ts'
 import { isBlocked, placeIn } from '../conversations/conversation-access.ts'
 import { fileAddress } from '../conversations/message-records.ts'
 import { oneLine } from '../conversations/message-text.ts'

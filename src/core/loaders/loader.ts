@@ -4,7 +4,7 @@
  * opens all the same.
  */
 import { guard, guardAsync } from '../guard.ts'
-import { sessionSteps } from '../session-steps.ts'
+import { sessionSteps } from '../wire/session-steps.ts'
 import { bundleHeader, bundleIdOf, entryPath, packagedFiles, packageRoot, plainGet } from './packaged-files.ts'
 import type { PackagedFile } from './packaged-files.ts'
 

@@ -2,8 +2,8 @@
  * The list of stories comes after the conversations. That the member has one, and so a card above them, the device
  * remembers: no row moves when it comes.
  */
-import { forget, recall, tryRemember } from '../../core/device-store.ts'
-import { sessionHasEnded } from '../../core/session-end.ts'
+import { forget, recall, tryRemember } from '../../core/device/device-store.ts'
+import { sessionHasEnded } from '../../core/wire/session-end.ts'
 import { num } from '../../core/text.ts'
 import { kvdChatStory, kvdChatStoryLifetime, kvdChatStoryOwner, kvdChatStoryTime } from './story-model.ts'
 import { kvdChatStoryOwn } from './visible-stories.ts'

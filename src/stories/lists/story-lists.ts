@@ -9,9 +9,9 @@ import { guard, guardAsync } from '../../core/guard.ts'
 import { same } from '../../core/names.ts'
 import { page, qxPageVisible } from '../../core/page.ts'
 import { isAlike } from '../../core/text.ts'
-import { api } from '../../core/transport.ts'
+import { api } from '../../core/wire/transport.ts'
 import { turns } from '../../core/turns.ts'
-import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/after-paint.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { kvdChatStoryTransaction, type StoryOperation } from './device-stories.ts'
 import {
   kvdChatStory,

@@ -5,7 +5,7 @@
 import { chat, me } from '../../core/chat.ts'
 import { hexOf, isRecord, trimmed } from '../../core/text.ts'
 
-export { kvdChatStoryMediaPath } from '../../core/story-address.ts'
+export { kvdChatStoryMediaPath } from '../../core/model/story-address.ts'
 
 export const kvdChatStoryLifetime = 86_400_000
 

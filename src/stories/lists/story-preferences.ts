@@ -1,5 +1,5 @@
 /** The member's own settings for stories, and what they have seen; kept on this device for each account. */
-import { recall, remember } from '../../core/device-store.ts'
+import { recall, remember } from '../../core/device/device-store.ts'
 import { uniqNames } from '../../core/names.ts'
 import { isRecord, parseJson } from '../../core/text.ts'
 import { isStoryId, knownAudience, kvdChatStory, kvdChatStoryOwner, type StoryPreferences } from './story-model.ts'

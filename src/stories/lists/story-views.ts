@@ -1,6 +1,6 @@
 /** Remembers that a story has been viewed, here and on the server. */
 import { num } from '../../core/text.ts'
-import { api } from '../../core/transport.ts'
+import { api } from '../../core/wire/transport.ts'
 import { kvdChatStoryRefresh } from './story-lists.ts'
 import { isDeviceStory, kvdChatStoryOnServer, kvdChatStoryOwner, type Story } from './story-model.ts'
 import { kvdChatStoryPreferences, rememberOwnerSeen, rememberSeen } from './story-preferences.ts'

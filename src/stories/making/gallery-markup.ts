@@ -6,7 +6,7 @@ import play from '../../../art/icons/play.svg'
 import { icon } from '../../core/icons.ts'
 import { displayName } from '../../core/names.ts'
 import { build, html, type Markup } from '../../core/text.ts'
-import { kvdQxFormatAudioTime } from '../../message-view/audio-parts.ts'
+import { kvdQxFormatAudioTime } from '../../message-view/media/audio-parts.ts'
 
 const grid = (chooseText: string): Markup =>
   html`<div class="kvdChatStoryOutroGrid" role="group" aria-label="Saját fényképeid és videóid">

@@ -1,5 +1,5 @@
 /** The people whom a story's text can name. The phone app's studio reads them from the tiles here. */
-import { avatarHtml } from '../../core/avatars.ts'
+import { avatarHtml } from '../../core/model/avatars.ts'
 import { displayName, prof } from '../../core/names.ts'
 import { build, html, trimmed } from '../../core/text.ts'
 import { kvdChatStoryAudiencePeople } from '../audience/audience.ts'

@@ -2,7 +2,7 @@
  * The phone's own pictures and videos, which the Android app hands to a gallery in small pictures, page by page. A token
  * binds each answer to one request.
  */
-import { bridges, callBridge } from '../../core/android-app.ts'
+import { bridges, callBridge } from '../../core/device/android-app.ts'
 import { qxPageVisible } from '../../core/page.ts'
 import { isRecord } from '../../core/text.ts'
 import { kvdChatStoryId } from '../lists/story-model.ts'

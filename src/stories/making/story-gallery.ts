@@ -3,7 +3,7 @@
  * viewer's dialog over after the last story and leaves by itself.
  */
 import { me } from '../../core/chat.ts'
-import { ignoreSecondTap } from '../../core/second-tap.ts'
+import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
 import { kvdChatStory, kvdChatStoryOwner, type DeviceStory, type PickedStoryMedia } from '../lists/story-model.ts'
 import { fileChooser } from './file-chooser.ts'
 import { creatorSurface, outroSurface, photoTile } from './gallery-markup.ts'

@@ -5,7 +5,7 @@
 import { chat } from '../../core/chat.ts'
 import { same } from '../../core/names.ts'
 import { qxPageVisible } from '../../core/page.ts'
-import { onStatePublished } from '../../core/publish-state.ts'
+import { onStatePublished } from '../../core/model/publish-state.ts'
 import {
   isDeviceStory,
   isStoryId,

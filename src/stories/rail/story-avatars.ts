@@ -2,14 +2,14 @@
  * Faces in a conversation that open the stories of their member: beside messages, and in the header. Who has a new one
  * has a blue ring there.
  */
-import { onHeaderPainted } from '../../conversation/header.ts'
+import { onHeaderPainted } from '../../conversation/frame/header.ts'
 import { chat } from '../../core/chat.ts'
-import { convOtherMembers } from '../../core/conversations.ts'
+import { convOtherMembers } from '../../core/model/conversations.ts'
 import { doors } from '../../core/later.ts'
 import { displayName } from '../../core/names.ts'
 import { page } from '../../core/page.ts'
-import { messageRows, type MessageRow } from '../../message-view/row-lookup.ts'
-import { onFacesShown } from '../../message-view/runs.ts'
+import { messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { onFacesShown } from '../../message-view/rows/runs.ts'
 import { ringClass, storyAuthors } from '../lists/story-authors.ts'
 import { onStoriesChanged } from '../lists/story-lists.ts'
 import type { Story } from '../lists/story-model.ts'

@@ -4,7 +4,7 @@
  */
 import { chat } from '../../core/chat.ts'
 import { qxPageVisible } from '../../core/page.ts'
-import { api } from '../../core/transport.ts'
+import { api } from '../../core/wire/transport.ts'
 import type { StoryMedia } from '../lists/story-media.ts'
 import type { Story } from '../lists/story-model.ts'
 import { kvdStoryFlightQueue187, kvdStoryRuns187, type ReactionRun } from './flight-queue.ts'

@@ -4,8 +4,8 @@
  */
 import { same } from '../../core/names.ts'
 import type { ApiResult } from '../../core/records.ts'
-import { kvdQxMessageSourceDevice } from '../../core/source-device.ts'
-import { api } from '../../core/transport.ts'
+import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
+import { api } from '../../core/wire/transport.ts'
 import { kvdChatStoryId, type Story } from '../lists/story-model.ts'
 
 export interface StoryAnswer {

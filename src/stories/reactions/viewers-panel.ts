@@ -4,7 +4,7 @@
  */
 import { qxPageVisible, setText } from '../../core/page.ts'
 import { build, fill, html, noMarkup, num } from '../../core/text.ts'
-import { api } from '../../core/transport.ts'
+import { api } from '../../core/wire/transport.ts'
 import { kvdChatStory, kvdChatStoryOwner, type Story } from '../lists/story-model.ts'
 import { type FlightQueue, kvdChatStoryReactionPlayback, type ReactionRun } from './flight-queue.ts'
 import { kvdChatStoryFlyReaction } from './reaction-flights.ts'

@@ -1,6 +1,6 @@
 /** What members can do with a story of their own from its viewer: delete it, save it, and say who may see it. */
 import { guardAsync } from '../../core/guard.ts'
-import { api } from '../../core/transport.ts'
+import { api } from '../../core/wire/transport.ts'
 import { kvdChatStoryChooseAudience } from '../audience/audience-dialog.ts'
 import { kvdChatStoryConfirm } from '../lists/story-confirm.ts'
 import { kvdChatStoryLoadList, kvdChatStoryLoadLocal, kvdChatStoryRefresh } from '../lists/story-lists.ts'

@@ -4,10 +4,10 @@
  */
 import sendSign from '../../../art/icons/send.svg'
 import { chat } from '../../core/chat.ts'
-import { kvdChatFriendConnectionUnverified, kvdChatFriendStatus } from '../../core/friend-gate.ts'
+import { kvdChatFriendConnectionUnverified, kvdChatFriendStatus } from '../../core/model/friend-gate.ts'
 import { icon } from '../../core/icons.ts'
 import { setText } from '../../core/page.ts'
-import { kvdQxLoadStateSoon } from '../../core/state-refresh.ts'
+import { kvdQxLoadStateSoon } from '../../core/wire/state-refresh.ts'
 import { build, html, trimmed } from '../../core/text.ts'
 import { kvdChatStoryOwner, type Story } from '../lists/story-model.ts'
 import { kvdChatStoryFlyReaction, kvdChatStoryTrackFlight } from '../reactions/reaction-flights.ts'

@@ -1,7 +1,7 @@
 /** What a member writes under a story. It outlives the viewer, which may go on or close before it is sent. */
-import { giveTextBack } from '../../composer/drafts.ts'
+import { giveTextBack } from '../../composer/box/drafts.ts'
 import { chat } from '../../core/chat.ts'
-import { kvdQxPrivateOtherKey } from '../../core/conversations.ts'
+import { kvdQxPrivateOtherKey } from '../../core/model/conversations.ts'
 import { same } from '../../core/names.ts'
 import { trimmed } from '../../core/text.ts'
 import type { Story } from '../lists/story-model.ts'

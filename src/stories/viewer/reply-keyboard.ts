@@ -1,5 +1,5 @@
 /** While a reply is written, the keyboard covers the lower half of a phone: story and reply line move into the rest. */
-import { phoneLayout } from '../../core/phone-layout.ts'
+import { phoneLayout } from '../../core/layers/phone-layout.ts'
 
 /** A browser's own bars take less. */
 const leastKeyboardPx = 80

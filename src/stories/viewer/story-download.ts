@@ -1,5 +1,5 @@
 /** A story's file for the member: into the phone's gallery where the app takes it, else as a download. */
-import { type Bridge, bridges, callBridge } from '../../core/android-app.ts'
+import { type Bridge, bridges, callBridge } from '../../core/device/android-app.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { same } from '../../core/names.ts'
 import { build, html, trimmed } from '../../core/text.ts'

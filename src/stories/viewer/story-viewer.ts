@@ -1,6 +1,6 @@
 /** Which story may be shown, and for how long. The viewer itself is made in viewer-dialog.ts. */
 import { guard } from '../../core/guard.ts'
-import { onNewIntent } from '../../core/intent.ts'
+import { onNewIntent } from '../../core/model/intent.ts'
 import { doors } from '../../core/later.ts'
 import { same } from '../../core/names.ts'
 import { sayInPassing } from '../lists/save-story.ts'

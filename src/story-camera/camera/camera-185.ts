@@ -3,7 +3,7 @@
  * captured is taken from the surface that the member sees.
  */
 import { publish } from '../../core/page.ts'
-import { ignoreSecondTap } from '../../core/second-tap.ts'
+import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
 import { createRenderer } from '../effects/effect-renderer.ts'
 import { videoTypesFor } from '../ground/camera-recorder.ts'
 import { fileAddress, linkSheet } from '../module-folder.ts'

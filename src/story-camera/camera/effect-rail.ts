@@ -1,5 +1,5 @@
 /** Choosing effects: by swiping the rail, with the arrow keys, or in the library that holds them all. */
-import { recall, tryRemember } from '../../core/device-store.ts'
+import { recall, tryRemember } from '../../core/device/device-store.ts'
 import { parseJson } from '../../core/text.ts'
 import { loadEffects } from '../effects/effect-catalogue.ts'
 import { builtInEffects, natural, type StoryEffect } from '../effects/packaged-effects.ts'

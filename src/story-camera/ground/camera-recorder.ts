@@ -1,5 +1,5 @@
 /** What camera and editor can record, and the pictures that go with it. */
-import { withIndex } from '../../core/recording-index.ts'
+import { withIndex } from '../../core/device/recording-index.ts'
 import { scaledCanvas } from './media-size.ts'
 
 const cameraRates = { videoBitsPerSecond: 1_800_000 }

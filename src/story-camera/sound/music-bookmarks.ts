@@ -1,5 +1,5 @@
 /** The tracks that a member marked, by their ids. Without a member they last as long as the page. */
-import { recall, tryRemember } from '../../core/device-store.ts'
+import { recall, tryRemember } from '../../core/device/device-store.ts'
 import { parseJson } from '../../core/text.ts'
 
 const nobodys = new Set<string>()

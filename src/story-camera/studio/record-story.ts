@@ -1,5 +1,5 @@
 /** Records a story while it plays: one frame after the other is drawn, and the recorder takes what it sees and hears. */
-import { withIndex } from '../../core/recording-index.ts'
+import { withIndex } from '../../core/device/recording-index.ts'
 import { makeRecorder } from '../ground/camera-recorder.ts'
 
 const recordedTypes = [

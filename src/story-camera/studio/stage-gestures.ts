@@ -2,7 +2,7 @@
  * Moving a story's layers with one finger, pinching and turning them with two, throwing them away, and the same with
  * keys and wheel. Whose layer it is and what a move means stays with the stage.
  */
-import { kvdChatHomeGuardHoldRelease } from '../../core/held-release.ts'
+import { kvdChatHomeGuardHoldRelease } from '../../core/layers/held-release.ts'
 import { build, html } from '../../core/text.ts'
 import type { LayerPlacement, StoryLayer } from '../story-layer.ts'
 

@@ -1,6 +1,6 @@
 /** What lies over the editor's main screen: one page or sheet at a time. */
-import { tabWithin } from '../../core/layer-keys.ts'
-import { ignoreSecondTap } from '../../core/second-tap.ts'
+import { tabWithin } from '../../core/layers/layer-keys.ts'
+import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
 import { build, html, type Markup } from '../../core/text.ts'
 import type { StudioPage } from '../story-layer.ts'
 

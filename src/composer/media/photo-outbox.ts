@@ -1,0 +1,198 @@
+/**
+ * The client's side of the page's photo outbox: photos are handed over as soon as they are picked, and the outbox asks
+ * from here for everything that concerns the chat. It holds them beyond the life of the page.
+ */
+import { chat, me } from '../../core/chat.ts'
+import { siteTime } from '../../core/clock.ts'
+import { kvdAlert } from '../../core/layers/dialogs.ts'
+import { kvdQxStateCacheOwns } from '../../core/model/friend-gate.ts'
+import { guard, guardAsync } from '../../core/guard.ts'
+import { onNewIntent } from '../../core/model/intent.ts'
+import { kvdQxMayRecoverWhileHiddenV621 } from '../../core/wire/network.ts'
+import { pageGlobal, qxPageVisible } from '../../core/page.ts'
+import { onStatePublished } from '../../core/model/publish-state.ts'
+import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
+import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
+import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
+import { build, html, num } from '../../core/text.ts'
+import { same } from '../../core/names.ts'
+import { apiForm } from '../../core/wire/transport.ts'
+import { forceLogBottom, isChatView, kvdQxClearManualBottomHold } from '../../message-view/log/log-scroll.ts'
+import { dropWaitingPicture, showWaitingPicture } from '../../message-view/media/confirmed-media.ts'
+import { waitingPictures } from '../../message-view/media/media-grouping.ts'
+import { addMsg } from '../../message-view/rows/message-row.ts'
+import type { MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxHistoryOwnerAllowedV1 } from '../../store/local-owner.ts'
+import { kvdQxMarkNonGiftSendV1 } from '../box/composer-guards.ts'
+import { takeOverSend } from '../sending/confirmed-sends.ts'
+import { imageRuntime, type PhotoOutbox, type PhotoOutboxHooks, type PhotoOutboxJob } from './image-runtime.ts'
+import { kvdPhotoIsImage, kvdQxUploadExt } from './media-kinds.ts'
+import { pickedMedia } from './picked-media.ts'
+import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
+import { clearReply } from '../box/reply-bar.ts'
+import { updateMobileSendIcon } from '../box/send-button.ts'
+import { verdictOf } from '../sending/send-request.ts'
+import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
+
+let kvdPhotoOutbox: PhotoOutbox | undefined
+
+export function installPhotoOutbox(): void {
+  onStatePublished(() => kvdPhotoQueue()?.wake())
+  paintWithQueue((conversation) => kvdPhotoQueue()?.paint(conversation))
+  onNewIntent(() => void (pickedMedia.files = []))
+  const wake = () => kvdPhotoOutbox?.wake()
+  addEventListener('online', wake)
+  addEventListener('focus', wake)
+  document.addEventListener('visibilitychange', () => qxPageVisible() && wake())
+}
+
+/** The outbox of the member whom the page was made for; none when another one is signed in, or the page has none. */
+function kvdPhotoQueue(): PhotoOutbox | undefined {
+  const scope = pageGlobal<string>('__kvdPhotoOutboxScope')
+  const runtime = imageRuntime()
+  if (!scope || !runtime?.createPhotoOutbox || !kvdQxStateCacheOwns(chat.state)) return undefined
+  if (!kvdPhotoOutbox) {
+    kvdPhotoOutbox = runtime.createPhotoOutbox(scope, hooks)
+    void guardAsync(() => kvdPhotoOutbox?.restore())
+  }
+  return kvdPhotoOutbox
+}
+
+/** The member leaves. */
+export function stopPhotoOutbox(): void {
+  waitingPictures.clear()
+  kvdPhotoOutbox?.stop()
+  kvdPhotoOutbox = undefined
+}
+
+/** The server has these messages. */
+export function settlePhotos(messages: readonly DisplayItem[]): void {
+  if (!kvdPhotoOutbox) return
+  for (const message of messages) {
+    const isGroup = isMediaGroup(message)
+    for (const item of isGroup ? message.items : [message]) {
+      if (num(item.id) > 0) waitingPictures.delete(item.client_nonce ?? '')
+      kvdPhotoOutbox.settle(item, isGroup)
+    }
+  }
+}
+
+/** Hands photos over. False when there is no outbox, or not all are photos: then they go another way. */
+export function kvdPhotoQueuePicked(files: readonly File[], conversation: number, replyTo?: number): boolean {
+  const outbox = files.every(kvdPhotoIsImage) && kvdPhotoQueue()
+  if (!outbox) return false
+  const isOpen = conversation === chat.current
+  kvdQxMarkNonGiftSendV1(conversation)
+  const isTaken = outbox.enqueue(files, {
+    cid: conversation,
+    reply: replyTo ?? (isOpen ? chat.replyTo : 0),
+    sender: me(),
+    source: kvdQxMessageSourceDevice(),
+    soundIntent: kvdQxChatSoundsV1.intent(),
+  })
+  pickedMedia.files = isTaken || !isOpen ? [] : files
+  updateMobileSendIcon()
+  if (!isTaken) void kvdAlert('Túl sok kép vár küldésre. Próbáld újra, amikor néhány már elment.')
+  else if (isOpen) {
+    clearReply()
+    kvdQxClearManualBottomHold()
+  }
+  return true
+}
+
+const mayAct = (): boolean => kvdQxStateCacheOwns(chat.state) && kvdQxHistoryOwnerAllowedV1(me())
+
+const hooks: PhotoOutboxHooks = {
+  owns: (job) => mayAct() && same(job.sender, me()),
+  canRun: () => mayAct() && kvdQxMayRecoverWhileHiddenV621() && navigator.onLine,
+  paint: (job) => guard(() => paintPhoto(job)),
+  send(job, file) {
+    const form = new FormData()
+    form.set('conversation_id', String(job.cid))
+    form.set('reply_to', String(job.reply))
+    form.set('source_device', job.source)
+    form.set('client_nonce', job.id)
+    form.set('photo_outbox_scope', pageGlobal<string>('__kvdPhotoOutboxScope') ?? '')
+    form.set('file', file, file.name || 'kép.jpg')
+    return apiForm('send', form)
+  },
+  confirmed: (job) => kvdQxChatSoundsV1.sent(job.soundIntent),
+  confirm(job, message) {
+    waitingPictures.delete(job.id)
+    takeOverSend({ ok: true, message }, job.cid, job.id)
+    kvdQxHomeStateChangedV770(30)
+  },
+  temporary: (answer) => !answer || answer.ok || verdictOf(answer) !== 'refused',
+  error: (answer) => reasons.get(answer?.err ?? '') ?? 'a szerver nem fogadta el a képet',
+  remove: (job) => dropWaitingPicture(job.id),
+}
+
+const reasons = new Map([
+  ['file_too_big', 'túl nagy a fájl'],
+  ['too_big', 'túl nagy a fájl'],
+  ['bad_type', 'nem támogatott fájltípus'],
+  ['server_upload_limit', 'a fájl túllépi a feltöltési határt'],
+  ['forbidden', 'ide már nem küldhetsz képet'],
+  ['blocked', 'a beszélgetés nem elérhető'],
+  ['photo_account_changed', 'megváltozott a bejelentkezés'],
+])
+
+const justPickedMs = 3000
+
+function paintPhoto(job: PhotoOutboxJob): void {
+  if (!hooks.owns(job) || job.cid !== chat.current || !isChatView()) return
+  if (Date.now() - job.at < justPickedMs) forceLogBottom(false, true)
+  const message = photoMessage(job)
+  if (!job.error && !job.storageUnavailable) return showWaitingPicture(message)
+  // Alone, with the reason under it.
+  dropWaitingPicture(job.id)
+  tellProblem(addMsg(message), job)
+}
+
+const photoMessage = (job: PhotoOutboxJob): Message => ({
+  id: job.id,
+  client_nonce: job.id,
+  conversation_id: job.cid,
+  sender: job.sender,
+  body: job.preview ? '' : 'Kép előkészítése…',
+  created_at: Math.floor(siteTime(job.at) / 1000),
+  edited_at: 0,
+  deleted_at: 0,
+  file_url: job.preview,
+  file_name: job.file.name,
+  file_mime: pictureType(job.file),
+  file_size: job.file.size,
+  reply_to: job.reply,
+  source_device: job.source,
+  seen: [],
+  reactions: {},
+  _send_pending: job.error ? 0 : 1,
+  _suppress_auto_bottom: 1,
+})
+
+function pictureType({ type, name }: File): string {
+  if (type.startsWith('image/')) return type
+  const ending = kvdQxUploadExt(name)
+  return ending && `image/${ending === 'jpg' ? 'jpeg' : ending}`
+}
+
+function tellProblem(row: MessageRow, job: PhotoOutboxJob): void {
+  const lost = job.storageUnavailable ? ' Bezáráskor elveszik.' : ''
+  const text = job.error ? `Nem ment el: ${job.error}${lost}` : 'A kép csak ebben a megnyitott chatben vár küldésre.'
+  if (!job.error) return noteUnder(row, text)
+  noteUnder(
+    row,
+    text,
+    choice('Újrapróbálás', () => kvdPhotoOutbox?.retry(job.id)),
+    choice('Eltávolítás', () => kvdPhotoOutbox?.dismiss(job.id)),
+  )
+}
+
+function choice(label: string, step: () => void): HTMLElement {
+  const button = build(html`<button type="button">${label}</button>`)
+  button.addEventListener('click', (click) => {
+    click.stopPropagation()
+    step()
+  })
+  return button
+}

@@ -1,0 +1,219 @@
+/**
+ * Sends what the queue holds: one message at a time, in the order of writing. The answer decides whether an item is
+ * done, refused, or waits for another attempt; the server stores a message once however often it arrives.
+ */
+import { wait } from '../../core/clock.ts'
+import { guard, guardAsync } from '../../core/guard.ts'
+import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../../core/wire/network.ts'
+import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
+import { num } from '../../core/text.ts'
+import { takeOverSend } from './confirmed-sends.ts'
+import { rememberRefused } from './confirmed-nonces.ts'
+import { qxClearDraftFor } from '../box/drafts.ts'
+import { kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
+import {
+  changeQueueItem,
+  kvdQxOfflineQueueLoad,
+  kvdQxOfflineQueueSave,
+  kvdQxOfflineRemoveByNonce,
+  nonceOf,
+  ownQueue,
+  putBackLostItems,
+  type OfflineQueueItem,
+} from './send-queue.ts'
+import { tellOfRefusal } from './send-refusals.ts'
+import { sendFileItem, sendTextItem, serverTroubles, verdictOf, type SendAnswer } from './send-request.ts'
+
+const offlineWaitMs = 5000
+const uncertainWaitMs = 2800
+const longestWaitMs = 60_000
+
+/** A file that takes longer goes on beside what was written after it. */
+const longestHoldUpMs = 8000
+
+let timer = 0
+let dueAt = 0
+let busy = false
+let askedAgain = false
+
+/** Starts a pass after the delay; one that is due earlier stays. */
+export function kvdQxScheduleOfflineFlush(delay: number): void {
+  const wait = Math.max(0, delay)
+  const due = Date.now() + wait
+  if (busy) askedAgain = true
+  if (busy || (timer && dueAt <= due)) return
+  clearTimeout(timer)
+  dueAt = due
+  timer = window.setTimeout(() => {
+    timer = 0
+    void flush()
+  }, wait)
+}
+
+/** Starts a pass at once. Its first request leaves before the browser draws anything. */
+export function flushNow(): void {
+  clearTimeout(timer)
+  timer = 0
+  askedAgain = true
+  void flush()
+}
+
+async function flush(): Promise<void> {
+  if (busy || !kvdQxMayRecoverWhileHiddenV621()) return
+  const queue = ownQueue()
+  if (!queue.length) return
+  if (!nextDue(queue)) {
+    if (!kvdQxIsDefinitelyOfflineV537()) kvdQxScheduleOfflineFlush(Math.max(500, nearestWait(queue)))
+    return
+  }
+  busy = true
+  askedAgain = false
+  await guardAsync(sendAllDue)
+  busy = false
+  const left = ownQueue()
+  if (left.length) kvdQxScheduleOfflineFlush(askedAgain ? 0 : Math.max(700, nearestWait(left)))
+}
+
+async function sendAllDue(): Promise<void> {
+  const tried = new Set<string>()
+  while (await sendNext(tried));
+}
+
+/** Sends the first item that is due. Answers whether the next one may follow. */
+async function sendNext(tried: Set<string>): Promise<boolean> {
+  putBackLostItems()
+  const item = nextDue(ownQueue(), tried)
+  if (!item) return false
+  tried.add(nonceOf(item))
+  if (item.kind === 'media') {
+    const isSent = aloneAmongTabs(() => sendItem(item, sendFileItem))
+    return Promise.race([isSent, wait(longestHoldUpMs).then(() => true)])
+  }
+  return sendItem(item, sendTextItem)
+}
+
+/** Sends queued files beside the texts, in their order. What the network doesn't take is left to the next passes. */
+export async function sendFilesNow(nonces: readonly string[]): Promise<void> {
+  await aloneAmongTabs(async () => {
+    for (const nonce of nonces) {
+      const item = ownQueue().find((queued) => nonceOf(queued) === nonce)
+      const answer = item && (await answerTo(item, sendFileItem))
+      if (answer) guard(() => settle(item, answer))
+      if (answer && verdictOf(answer) === 'offline') break
+    }
+    return true
+  })
+  if (ownQueue().length) kvdQxScheduleOfflineFlush(700)
+}
+
+async function sendItem(
+  item: OfflineQueueItem,
+  request: (item: OfflineQueueItem) => Promise<SendAnswer>,
+): Promise<boolean> {
+  const answer = await answerTo(item, request)
+  return guard(() => settle(item, answer), false)
+}
+
+const unread: SendAnswer = { ok: false, err: 'file_unread', retry: 1 }
+
+const answerTo = (
+  item: OfflineQueueItem,
+  request: (item: OfflineQueueItem) => Promise<SendAnswer>,
+): Promise<SendAnswer> => guardAsync(() => request(item), unread)
+
+const lockName = 'kvd-chat-send-queue'
+let sendsFiles = false
+
+/**
+ * Two tabs may send the same text: the server knows it again. A file takes too long for that: while one tab sends files,
+ * the others pass theirs over, and so does this one's next pass.
+ */
+async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
+  if (sendsFiles) return true
+  sendsFiles = true
+  // A browser that stores nothing has no right to locks. The step itself never fails.
+  const passed = navigator.locks
+    ? navigator.locks.request(lockName, { ifAvailable: true }, (lock) => !lock || step()).catch(step)
+    : step()
+  return passed.finally(() => (sendsFiles = false))
+}
+
+/** How often an item has failed for another reason than the network; after a few times it holds back no others. */
+const troubles = new Map<string, number>()
+const troublesThatHoldBack = 5
+
+/** The oldest item that may go now. What waits for its next attempt holds back what was written after it there. */
+function nextDue(
+  queue: readonly OfflineQueueItem[],
+  tried: ReadonlySet<string> = new Set(),
+): OfflineQueueItem | undefined {
+  const now = Date.now()
+  const heldBack = new Set<number>()
+  const inOrder = [...queue].sort((one, other) => one.created_at - other.created_at)
+  return inOrder.find((item) => {
+    const nonce = nonceOf(item)
+    if (num(item.next_retry_at) > now) {
+      if ((troubles.get(nonce) ?? 0) <= troublesThatHoldBack) heldBack.add(item.conversation_id)
+      return false
+    }
+    return !tried.has(nonce) && !heldBack.has(item.conversation_id)
+  })
+}
+
+/** Acts on an answer. Answers whether the pass may go on: not against a network that fails. */
+function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
+  const nonce = nonceOf(item)
+  const verdict = verdictOf(answer)
+  if (verdict === 'offline') {
+    kvdQxOfflineMarkRetry(nonce, answer.err, offlineWaitMs)
+    kvdQxNetMark(false)
+    return false
+  }
+  if (verdict === 'uncertain') {
+    const times = (troubles.get(nonce) ?? 0) + 1
+    troubles.set(nonce, times)
+    kvdQxOfflineMarkRetry(nonce, answer.err || 'delivery_unknown', uncertainWaitMs)
+    return times > troublesThatHoldBack
+  }
+  troubles.delete(nonce)
+  const isNews = verdict === 'sent' || rememberRefused(nonce)
+  kvdQxOfflineRemoveByNonce(nonce, verdict === 'sent')
+  if (verdict === 'sent') {
+    takeOverSend(answer, item.conversation_id, nonce)
+    qxClearDraftFor(item.conversation_id, item.body)
+    kvdQxHomeStateChangedV770(80)
+  } else {
+    kvdQxOfflineRemoveRenderedRowV772(nonce)
+    if (isNews) tellOfRefusal(answer, item)
+  }
+  return true
+}
+
+/** Has an item wait for its next attempt, longer each time. Answers the wait in ms, 0 when it is not queued. */
+export function kvdQxOfflineMarkRetry(nonce: string, code = '', baseMs = 2500): number {
+  const queued = kvdQxOfflineQueueLoad().find((item) => nonceOf(item) === nonce)
+  if (!queued) return 0
+  const attempt = Math.max(0, num(queued.retry_count)) + 1
+  const grown = Math.round(Math.max(1200, baseMs) * 1.75 ** Math.min(6, attempt - 1))
+  // A random part keeps many devices from coming back at the same moment.
+  const wait = Math.min(longestWaitMs, grown) + Math.floor(Math.random() * 500)
+  const err = (code || 'válasz ellenőrzése').slice(0, 80)
+  changeQueueItem(nonce, { retry_count: attempt, next_retry_at: Date.now() + wait, err })
+  return wait
+}
+
+/** Time until the first waiting item is due, in ms; 0 when none waits. */
+function nearestWait(items: readonly OfflineQueueItem[]): number {
+  const now = Date.now()
+  const waits = items.map((item) => num(item.next_retry_at) - now).filter((wait) => wait > 0)
+  return waits.length ? Math.min(...waits) : 0
+}
+
+/** The server has answered something: what waits for the network need not wait any longer. */
+export function releaseQueueWaits(): void {
+  const queue = kvdQxOfflineQueueLoad()
+  const waitsForNetwork = (item: OfflineQueueItem) => item.next_retry_at && !serverTroubles.includes(item.err ?? '')
+  if (!queue.some(waitsForNetwork)) return
+  const dueNow = { next_retry_at: 0, retry_count: 0, sending: 0 }
+  kvdQxOfflineQueueSave(queue.map((item) => (waitsForNetwork(item) ? { ...item, ...dueNow } : item)))
+}

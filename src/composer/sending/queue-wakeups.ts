@@ -1,0 +1,72 @@
+/** All that wakes the send queue: the network, the member's return to the page, other tabs, and the start. */
+import { chat } from '../../core/chat.ts'
+import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../../core/wire/network.ts'
+import { qxPageVisible } from '../../core/page.ts'
+import { connectUnsentMessages } from '../../message-view/rows/unsent-messages.ts'
+import { KVD_QXCHAT_OFFLINE_ACK_KEY } from './confirmed-nonces.ts'
+import { settlePhotos } from '../media/photo-outbox.ts'
+import { kvdQxScheduleOfflineFlush, releaseQueueWaits } from './queue-flush.ts'
+import { kvdQxOfflineQueueItemByNonceV687, kvdQxOfflineReconcileConfirmedMessages } from './queued-messages.ts'
+import { kvdQxDiscardLegacyOfflineQueuesV532, kvdQxScheduleOfflineMediaGc } from './queued-media.ts'
+import { kvdQxRenderOfflineQueueForConversation } from './queued-rows.ts'
+import {
+  KVD_QXCHAT_OFFLINE_QUEUE_KEY,
+  kvdQxOfflineQueueCount,
+  kvdQxOfflineRemoveByNonce,
+  putBackLostItems,
+} from './send-queue.ts'
+
+function flushIfWaiting(delay: number): void {
+  if (kvdQxOfflineQueueCount()) kvdQxScheduleOfflineFlush(delay)
+}
+
+const queueAndNetwork: NetworkFollower = {
+  reached(wasOffline) {
+    if (!kvdQxOfflineQueueCount()) return
+    releaseQueueWaits()
+    kvdQxScheduleOfflineFlush(wasOffline ? 40 : 260)
+  },
+  phoneOnline: (newNetwork) => flushIfWaiting(newNetwork ? 0 : 40),
+  waiting: () => kvdQxOfflineQueueCount() > 0,
+}
+
+export function installSendQueue(): void {
+  connectUnsentMessages({
+    find: kvdQxOfflineQueueItemByNonceV687,
+    confirm(messages) {
+      kvdQxOfflineReconcileConfirmedMessages(messages)
+      settlePhotos(messages)
+    },
+    remove: kvdQxOfflineRemoveByNonce,
+  })
+  followNetwork(queueAndNetwork)
+  const passive = { passive: true }
+  addEventListener('online', () => {
+    flushIfWaiting(40)
+    kvdQxScheduleOfflineMediaGc(1600, true)
+  })
+  addEventListener('focus', () => flushIfWaiting(80), passive)
+  addEventListener('pageshow', () => flushIfWaiting(80), passive)
+  document.addEventListener('visibilitychange', () => {
+    if (!qxPageVisible()) return
+    flushIfWaiting(80)
+    kvdQxScheduleOfflineMediaGc(2200)
+  })
+  addEventListener('storage', onOtherTab, passive)
+  setTimeout(kvdQxDiscardLegacyOfflineQueuesV532)
+  setTimeout(() => flushIfWaiting(0), 600)
+  kvdQxScheduleOfflineMediaGc(4200, true)
+}
+
+let repaintTimer = 0
+
+/** Another tab has queued, sent or dropped something. */
+function onOtherTab({ key }: StorageEvent): void {
+  if (key !== KVD_QXCHAT_OFFLINE_QUEUE_KEY && key !== KVD_QXCHAT_OFFLINE_ACK_KEY) return
+  clearTimeout(repaintTimer)
+  repaintTimer = window.setTimeout(() => {
+    putBackLostItems()
+    kvdQxRenderOfflineQueueForConversation(chat.current, { noScroll: true })
+    if (!kvdQxIsDefinitelyOfflineV537()) flushIfWaiting(120)
+  }, 80)
+}

@@ -1,0 +1,68 @@
+/** What the member learns when the server refuses a message for good, and where the text of it goes. */
+import { ask } from '../../core/ask.ts'
+import { chat } from '../../core/chat.ts'
+import { kvdAlert } from '../../core/layers/dialogs.ts'
+import type { ApiResult } from '../../core/records.ts'
+import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
+import { sendIntent } from '../box/composer-guards.ts'
+import { giveTextBack } from '../box/drafts.ts'
+
+interface Refused {
+  kind: 'text' | 'media'
+  conversation_id: number
+  body: string
+  quick_gift?: number
+  file_name?: string
+}
+
+const reasons = new Map([
+  ['too_big', 'túl nagy fájl, max 50 MB'],
+  ['file_too_big', 'túl nagy fájl, max 50 MB'],
+  ['bad_type', 'nem engedélyezett fájltípus'],
+  ['server_upload_limit', 'szerver feltöltési limit túl kicsi'],
+  ['forbidden', 'nincs jogosultság'],
+  ['forbidden_gift', 'ezt az ajándékot nem küldheted'],
+])
+
+const fileReasons = new Map([
+  ...reasons,
+  ['forbidden', 'nincs jogosultság / a beszélgetés azonosító elveszett feltöltés közben'],
+  ['readonly', 'ebben a beszélgetésben csak olvasási jogod van'],
+  ['blocked', 'a beszélgetés nem elérhető'],
+  ['offline_file_missing', 'a fájl már nincs meg ezen az eszközön'],
+])
+
+/** Gives the text back and says why; a conversation that takes no messages is locked instead. */
+export function tellOfRefusal(answer: ApiResult, refused: Refused): void {
+  const isMedia = refused.kind === 'media'
+  const code = answer.err ?? ''
+  if (!isMedia && !refused.quick_gift) {
+    // The send that took it out of the box may not have looked for the last time whether it is gone.
+    sendIntent.kvdQxComposerInputRevisionV1++
+    giveTextBack(refused.conversation_id, refused.body)
+  }
+  if (code === 'readonly' || code === 'blocked' || answer.conversation_unavailable) {
+    lockConversation(refused.conversation_id, code === 'readonly')
+    if (!isMedia) return
+  }
+  const reason = (isMedia ? fileReasons : reasons).get(code) ?? (code || 'hiba')
+  const detail = answer.detail || refused.file_name
+  tell(`${isMedia ? 'Fájl küldés hiba' : 'Nem ment el'}: ${reason}${detail ? ` — ${detail}` : ''}`)
+}
+
+/** What the member has not read yet: a newer dialog takes the place of the one before. */
+let unread: string[] = []
+
+function tell(line: string): void {
+  unread.push(line)
+  void kvdAlert(unread.join('\n')).then((isRead) => isRead && (unread = []))
+}
+
+/** The lock takes the text out of the box, and keeps it as a draft for the day it is lifted. */
+function lockConversation(conversationId: number, readOnly: boolean): void {
+  const conversation = chat.current === conversationId ? chat.currentConv : null
+  if (conversation && readOnly) conversation.my_can_write = 0
+  if (conversation && !readOnly) conversation.my_blocked_by_other = conversation.conversation_unavailable = 1
+  if (conversation) ask.kvdQxEnsureBlockedNotice()
+  kvdQxHomeStateChangedV770(30)
+}

@@ -1,0 +1,75 @@
+/**
+ * The one request that brings a message to the server, in its forms for texts and files, and what its answer means
+ * for the message.
+ */
+import {
+  kvdQxIsOfflineApiError,
+  kvdQxIsUncertainDeliveryApiError,
+  sessionEndings,
+} from '../../core/wire/api-failures.ts'
+import { kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
+import type { ApiResult, Message } from '../../core/records.ts'
+import { api, apiForm } from '../../core/wire/transport.ts'
+import { stillOf } from '../media/film-still.ts'
+import { kvdQxMaybeCompressImageFile } from '../media/image-runtime.ts'
+import { kvdQxOfflineMediaGet } from './media-files.ts'
+import { nonceOf, type OfflineQueueItem } from './send-queue.ts'
+
+export type SendAnswer = ApiResult & {
+  /** What the server has stored. */
+  message?: Message
+  link_preview_pending?: unknown
+  /** The message has been deleted since; `message` is its marker, if the member still sees one. */
+  duplicate_deleted?: unknown
+}
+
+/** A recorded voice carries its length in seconds. */
+export type VoiceFile = File & { _kvdVoiceDuration?: number }
+
+export function sendTextItem(item: OfflineQueueItem): Promise<SendAnswer> {
+  return api('send', {
+    conversation_id: item.conversation_id,
+    body: item.body,
+    reply_to: item.reply_to,
+    client_nonce: nonceOf(item),
+    source_device: item.source_device,
+    quick_gift: item.quick_gift === 1 ? 1 : 0,
+  })
+}
+
+/** Fails when the device can't read the file. */
+export async function sendFileItem(item: OfflineQueueItem): Promise<SendAnswer> {
+  const file = await kvdQxOfflineMediaGet(item.file_key ?? '')
+  return file ? sendFile(item, await kvdQxMaybeCompressImageFile(file)) : { ok: false, err: 'offline_file_missing' }
+}
+
+export async function sendFile(item: OfflineQueueItem, file: VoiceFile): Promise<SendAnswer> {
+  const seconds = kvdQxFinitePositiveNumber(item.audio_duration || file._kvdVoiceDuration)
+  const form = new FormData()
+  form.set('conversation_id', String(item.conversation_id))
+  form.set('body', item.body)
+  form.set('reply_to', String(item.reply_to))
+  form.set('source_device', item.source_device)
+  form.set('client_nonce', nonceOf(item))
+  if (seconds) form.set('audio_duration', String(Math.max(1, Math.round(seconds))))
+  form.set('file', file, file.name || item.file_name || 'fájl')
+  const still = !seconds && (await stillOf(file))
+  if (still) form.set('still', still, 'still.jpg')
+  return apiForm('send', form)
+}
+
+/**
+ * sent: the server has it. offline: it never arrived. uncertain: it may have arrived, or may at the next attempt.
+ * refused: it never will.
+ */
+export type Verdict = 'sent' | 'offline' | 'uncertain' | 'refused'
+
+/** Troubles of the server that pass. */
+export const serverTroubles = ['server_error', 'db_busy']
+
+export function verdictOf(answer: SendAnswer): Verdict {
+  if (answer.ok) return 'sent'
+  if (kvdQxIsOfflineApiError(answer)) return 'offline'
+  const passes = answer.retry || [...sessionEndings, ...serverTroubles].includes(answer.err ?? '')
+  return passes || kvdQxIsUncertainDeliveryApiError(answer) ? 'uncertain' : 'refused'
+}

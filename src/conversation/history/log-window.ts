@@ -1,0 +1,152 @@
+/**
+ * Keeps the log short while a member reads back through years: whatever joins at its top moves every other row, so each
+ * page would cost more than the one before. Rows far from the view go and come back from the archive as the member nears
+ * them: those above as any older message does (older-rows.ts), those below from here.
+ */
+import { ask } from '../../core/ask.ts'
+import { chat } from '../../core/chat.ts'
+import { guardAsync } from '../../core/guard.ts'
+import { page } from '../../core/page.ts'
+import { num } from '../../core/text.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
+import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
+import { forceLogBottom, isChatView, logScroll, scrollLogTo } from '../../message-view/log/log-scroll.ts'
+import { followLogScroll } from '../../message-view/log/member-scroll.ts'
+import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
+import { trustedFloor } from '../../store/archive-put.ts'
+import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../../store/archive.ts'
+import type { HistoryPosition } from '../../store/history-record.ts'
+import { kvdQxApplyLocalMessageDiffV800 } from '../opening/local-paint.ts'
+import { followOlderHistory, olderHistory } from './older-rows.ts'
+import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
+import {
+  kvdQxThreadHistoryOwnsV1,
+  kvdQxThreadHistoryPositionV1,
+  kvdQxThreadHistoryScopeV1,
+  type HistoryScope,
+} from './confirmed-position.ts'
+
+/** A longer log loses what is further from the view than this. */
+const mostRows = 150
+const keptPx = 4000
+/** So near to the last row the next ones are fetched. */
+const fetchPx = 2000
+/** Few at a time, since they come while the member scrolls. */
+const pageSize = 16
+const newestRows = 96
+
+/** The rows run on up to this message; what follows it is in the archive, except for what has come since. */
+let end: { scope: HistoryScope; last: number } | undefined
+let isFetching = false
+
+/** The log lacks messages between those that are read and the newest. */
+export const endsEarly = (): boolean => end !== undefined && kvdQxThreadHistoryOwnsV1(end.scope)
+
+export function installLogWindow(): void {
+  followLogScroll({ rests: trimLog })
+  // Whoever scrolls on and on gives it no rest.
+  followOlderHistory({ grown: trimLog })
+  page.log.addEventListener('scroll', () => void (endsEarly() && continueLog()), { passive: true })
+}
+
+/** Takes out the rows far from the view that the archive is known to have. */
+export function trimLog(): void {
+  const { log } = page
+  const rows = kvdQxMessageRowsInRootRoot(log)
+  const position = kvdQxThreadHistoryPositionV1(chat.current)
+  if (!position || !isChatView() || rows.length <= mostRows) return
+  const mayGo = (row: MessageRow) => isInArchive(row, position) && !isPlaying(row)
+  const viewTop = log.getBoundingClientRect().top
+  const places = rows.map((row) => row.getBoundingClientRect())
+  const first = places.findIndex(({ bottom }) => bottom > viewTop - keptPx)
+  const beyond = places.findIndex(({ top }) => top > viewTop + log.clientHeight + keptPx)
+
+  const below = beyond > 0 ? rows.slice(beyond).filter(mayGo) : []
+  if (below.length) {
+    // What was missing before is missing still.
+    const last = Math.min(kvdQxRowOrderIdV734(rows[beyond - 1]), endsEarly() ? end!.last : Infinity)
+    end = { scope: kvdQxThreadHistoryScopeV1(chat.current), last }
+    release(below)
+  }
+  // Older messages are asked for from the first row up, so here it is all or none, and none while some are on their way.
+  const above = rows.slice(0, Math.max(0, first))
+  if (!above.length || olderHistory.qxOlderMessagesBusy || !above.every(mayGo)) return
+  release(above)
+  olderHistory.qxOlderMessagesDone = false
+  // The first row now has a name and a date above it.
+  kvdQxSyncDateSeparatorsV1(log, false)
+  scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().bottom - places[first]!.bottom)
+}
+
+function release(rows: readonly MessageRow[]): void {
+  for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
+}
+
+function isInArchive(row: MessageRow, position: HistoryPosition): boolean {
+  const id = kvdQxRowOrderIdV734(row)
+  return id >= trustedFloor(position) && id <= position.lastId
+}
+
+const isPlaying = (row: MessageRow): boolean =>
+  [...row.querySelectorAll<HTMLMediaElement>('audio, video')].some(({ paused }) => !paused)
+
+/** Adds the next rows when the member nears the last one; whoever was taken to the end gets the newest instead. */
+async function continueLog(): Promise<void> {
+  if (isFetching || !end || pxToEnd(end.last) > fetchPx) return
+  isFetching = true
+  // A glide to the end comes by here: what counts is where it stops.
+  while (!logScroll.isByMember && (await isMoving()));
+  const goesOn = endsEarly() && (await guardAsync(() => fetchRows(end!), false))
+  isFetching = false
+  if (goesOn && endsEarly()) void continueLog()
+}
+
+async function isMoving(): Promise<boolean> {
+  const { scrollTop } = page.log
+  await new Promise<void>((go) => kvdQxAfterPaintOrTimeoutV685(go))
+  return page.log.scrollTop !== scrollTop
+}
+
+/** Answers whether more may be missing. */
+async function fetchRows({ scope, last }: { scope: HistoryScope; last: number }): Promise<boolean> {
+  const toEnd = pxToEnd(last)
+  if (toEnd > fetchPx) return false
+  return logScroll.isByMember || toEnd > 0 ? addNext(scope, last) : showNewest(scope, last)
+}
+
+/** How far the last row of those that run on lies below the view. */
+function pxToEnd(last: number): number {
+  const { log } = page
+  const row = kvdQxMessageRowsInRootRoot(log).findLast((other) => kvdQxRowOrderIdV734(other) <= last)
+  return Math.floor((row?.getBoundingClientRect().bottom ?? 0) - log.getBoundingClientRect().bottom)
+}
+
+async function addNext(scope: HistoryScope, last: number): Promise<boolean> {
+  const messages = await readArchiveAfter(scope.cid, last, pageSize)
+  if (!kvdQxThreadHistoryOwnsV1(scope)) return false
+  const missing = messages.filter(({ id }) => !chat.msgStore.has(String(id)))
+  kvdQxApplyLocalMessageDiffV800(scope.cid, missing, true)
+  joinRuns()
+  if (messages.length === pageSize) end = { scope, last: num(messages.at(-1)!.id) }
+  else reachNewest(scope)
+  return true
+}
+
+/** The server may have spoken of the newest messages alone while the member read further up. */
+function reachNewest({ cid }: HistoryScope): void {
+  end = undefined
+  const confirmed = num(kvdQxThreadHistoryPositionV1(cid)?.floor)
+  if (kvdQxOldestVisibleMessageId() < confirmed) void guardAsync(() => ask.loadMessages(false, true))
+}
+
+async function showNewest(scope: HistoryScope, last: number): Promise<boolean> {
+  const { rows: newest } = await kvdQxArchiveReadPageV2(scope.cid, 0, newestRows)
+  if (!kvdQxThreadHistoryOwnsV1(scope)) return false
+  end = undefined
+  olderHistory.qxOlderMessagesDone = false
+  release(kvdQxMessageRowsInRootRoot(page.log).filter((row) => kvdQxRowOrderIdV734(row) <= last))
+  kvdQxApplyLocalMessageDiffV800(scope.cid, newest, true)
+  forceLogBottom(false, true)
+  return false
+}

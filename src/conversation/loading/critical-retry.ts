@@ -1,0 +1,48 @@
+/**
+ * The loads without which the chat would stand still: one that failed is tried again, each time later, until one
+ * succeeds. Nothing is tried for a page that nobody sees, nor without a network: the end of either loads by itself.
+ */
+import { ask } from '../../core/ask.ts'
+import { chat } from '../../core/chat.ts'
+import { guardAsync } from '../../core/guard.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
+import { qxPageVisible } from '../../core/page.ts'
+import { stateLoad } from '../../core/wire/state-refresh.ts'
+import { messageLoad } from './message-load.ts'
+
+export type CriticalLoad = 'state' | 'messages'
+
+const stepsMs = [1100, 2600, 6000, 13_000, 26_000, 45_000]
+/** By which part of it a wait may be shorter or longer, so that many pages don't ask in step. */
+const spread = 0.24
+
+const loads = {
+  state: { runs: () => stateLoad.qxStateBusy, start: () => ask.loadState() },
+  messages: { runs: () => messageLoad.qxMessagesBusy, start: () => ask.loadMessages(false, true) },
+}
+
+const retries = { state: { timer: 0, attempts: 0 }, messages: { timer: 0, attempts: 0 } }
+
+const wouldHelp = (): boolean => qxPageVisible() && !kvdQxIsDefinitelyOfflineV537()
+
+/** Arms the one retry of its kind. `conversation`: whose messages; they matter only while it stays open. */
+export function kvdQxScheduleCriticalRetryV709(kind: CriticalLoad, conversation = 0): void {
+  const retry = retries[kind]
+  if (retry.timer || !wouldHelp()) return
+  const step = stepsMs[Math.min(retry.attempts++, stepsMs.length - 1)]!
+  retry.timer = window.setTimeout(
+    () => {
+      retry.timer = 0
+      if (!wouldHelp() || (kind === 'messages' && conversation !== chat.current)) return
+      if (loads[kind].runs()) kvdQxScheduleCriticalRetryV709(kind, conversation)
+      else void guardAsync(loads[kind].start)
+    },
+    step * (1 - spread + 2 * spread * Math.random()),
+  )
+}
+
+/** A load of the kind has succeeded, or what failed is of the past. */
+export function kvdQxResetCriticalRetryV709(kind: CriticalLoad): void {
+  clearTimeout(retries[kind].timer)
+  retries[kind] = { timer: 0, attempts: 0 }
+}

@@ -1,0 +1,58 @@
+/**
+ * Changes of single messages in the open conversation: an edit, or a link preview that the server has finished. Only
+ * the message's own row is drawn again, and the log stands still meanwhile.
+ */
+import { kvdQxScheduleHydrate } from '../../appearance/row-colours.ts'
+import { chat } from '../../core/chat.ts'
+import { kvdQxApplyDeleteTombstonesToMessages } from '../../core/model/delete-tombstones.ts'
+import type { ApiResult, Message } from '../../core/records.ts'
+import { isRecord, num, trimmed } from '../../core/text.ts'
+import { api } from '../../core/wire/transport.ts'
+import { forceLogBottom, kvdQxIsNearBottom } from '../../message-view/log/log-scroll.ts'
+import { addMsg } from '../../message-view/rows/message-row.ts'
+import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
+import { holdLog, memberHoldsLog } from '../../message-view/log/steady-log.ts'
+
+export const previewFields = ['link_url', 'link_title', 'link_description', 'link_image', 'link_site'] as const
+
+/** False for a message that is not loaded, or not of the open conversation. */
+export function kvdQxApplyMessagePatchV796(conversation: number, id: number, patch: Partial<Message>): boolean {
+  if (!(id > 0) || !conversation || conversation !== chat.current) return false
+  const known = chat.msgStore.get(String(id)) ?? kvdQxRowByMid(id)?.__kvdMsg
+  if (!known) return false
+  const message = { ...known, ...patch, id, conversation_id: conversation }
+  chat.msgStore.set(String(id), message)
+  const wasAtEnd = kvdQxIsNearBottom() && !memberHoldsLog()
+  const release = holdLog(id)
+  const row = addMsg(message, null, { canonicalBatch: true })
+  if (wasAtEnd) forceLogBottom(false, true)
+  else release()
+  kvdQxScheduleHydrate(row, true)
+  return true
+}
+
+/** Takes the preview out of an answer of the link-preview worker. */
+export function kvdQxApplyLinkPreviewPatchV796(answer: ApiResult): boolean {
+  const { preview } = answer
+  if (!isRecord(preview)) return false
+  const given = previewFields.filter((field) => field in preview)
+  const patch = Object.fromEntries(given.map((field) => [field, String(preview[field] ?? '')]))
+  return kvdQxApplyMessagePatchV796(num(answer.conversation_id), num(answer.message_id), patch)
+}
+
+/** Asks for one message anew. */
+export async function kvdQxRefreshMessageByIdV796(conversation: number, id: number): Promise<boolean> {
+  if (!(id > 0) || !conversation || conversation !== chat.current) return false
+  const query = `conversation_id=${conversation}&before=${id + 1}&limit=20&lean=1`
+  const answer = await api<{ messages: Message[] }>(`messages&${query}`, {}, 'GET')
+  if (!answer.ok || conversation !== chat.current) return false
+  const message = kvdQxApplyDeleteTombstonesToMessages(answer.messages ?? []).find((other) => num(other.id) === id)
+  return message !== undefined && kvdQxApplyMessagePatchV796(conversation, id, message)
+}
+
+/** A preview may arrive before the answer to the send, which lacks it: a copy of the answer's message that keeps it. */
+export function kvdQxMergeSendAckPreservePreviewV852(message: Message): Message {
+  const known = num(message.id) > 0 ? chat.msgStore.get(String(message.id)) : undefined
+  const kept = previewFields.filter((field) => trimmed(known?.[field]) && !trimmed(message[field]))
+  return { ...message, ...Object.fromEntries(kept.map((field) => [field, known?.[field]])) }
+}

@@ -1,0 +1,26 @@
+/** Rows that leave the log for good. Their media would go on playing and keep their memory. */
+import type { Message } from '../../core/records.ts'
+import { groupItemIds, type MessageRow } from '../../message-view/rows/row-lookup.ts'
+
+/** The message rows and notices of a log, in order, without the notice that one can't write there. */
+export const kvdQxMessageRowsInRootRoot = (root: ParentNode | null): MessageRow[] =>
+  [...(root?.children ?? [])].filter((child): child is MessageRow =>
+    child.classList.contains('kvdPelorixMsg')
+      ? child.hasAttribute('data-mid')
+      : child.classList.contains('kvdPelorixSystemNotice') &&
+        !child.classList.contains('kvdQxBlockedUnavailableNotice'),
+  )
+
+/** The ids of all messages that a row shows, as they stand in a message store. */
+export const idsOfRow = (row: MessageRow): string[] => [row.dataset.mid ?? '', ...groupItemIds(row).map(String)]
+
+/** Takes a row out, and its messages out of the store. */
+export function kvdQxForgetMessageNodeRoot(row: MessageRow, store: Map<string, Message>): void {
+  for (const id of idsOfRow(row)) store.delete(id)
+  for (const media of row.querySelectorAll<HTMLMediaElement>('audio, video')) {
+    media.pause()
+    media.removeAttribute('src')
+    media.load()
+  }
+  row.remove()
+}

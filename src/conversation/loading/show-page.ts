@@ -1,0 +1,141 @@
+/**
+ * Puts loaded messages on screen. A row that shows its message already keeps its element. The member's place in the log
+ * stays, unless they are at its end or the conversation has just opened. What a whole page takes away stands in
+ * missing-rows.ts.
+ */
+import { kvdQxScheduleHydrate } from '../../appearance/row-colours.ts'
+import { kvdQxRenderOfflineQueueForConversation } from '../../composer/sending/queued-rows.ts'
+import { ask } from '../../core/ask.ts'
+import { chat } from '../../core/chat.ts'
+import { whenIdle } from '../../core/clock.ts'
+import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
+import { kvdQxMsgCoreSig } from '../../core/model/message-signatures.ts'
+import { page as elements } from '../../core/page.ts'
+import type { DisplayItem, Message } from '../../core/records.ts'
+import { num } from '../../core/text.ts'
+import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
+import {
+  forceLogBottom,
+  kvdQxIsNearBottom,
+  kvdQxScheduleBottomAfterRow,
+  logScroll,
+} from '../../message-view/log/log-scroll.ts'
+import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media-grouping.ts'
+import { addMessages } from '../../message-view/rows/message-row.ts'
+import {
+  kvdQxOpenConversationBottom,
+  scrollToLastSeenOrBottom,
+  stayAtEnd,
+} from '../../message-view/log/opening-scroll.ts'
+import { updateReactions } from '../../message-view/status/reaction-pills.ts'
+import { findRow, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxCommitResidentRowsV737 } from '../../message-view/rows/row-order.ts'
+import { kvdQxShouldShowSeenForMessage, updateSeen } from '../../message-view/status/seen-avatars.ts'
+import { speakNewMessages } from '../../message-view/rows/spoken-messages.ts'
+import { refreshSeenStatusFast } from '../../message-view/status/status-polling.ts'
+import { holdLog, memberHoldsLog } from '../../message-view/log/steady-log.ts'
+import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
+import type { Load } from './load-plan.ts'
+import type { LoadedPage } from './loaded-page.ts'
+import { emptyLog, removeMissing } from './missing-rows.ts'
+import { qxClearPushForConversation } from '../reading/notifications.ts'
+
+/** A log that has grown by less still counts as being at its end. */
+const smallGrowthPx = 180
+const hydrationMs = { longest: 650, otherwise: 120 }
+const pruneMs = 170
+
+/** Answers the ids of messages that are gone; undefined when the page is not to be believed yet. */
+export function showPage(load: Load, page: LoadedPage): number[] | undefined {
+  const { answer, messages, full } = page
+  const { conversation } = load
+  if (!messages.length) return full ? emptyLog(conversation) : []
+  const place = placeBefore(full)
+  const display = kvdQxIncrementalMediaDisplayV770(messages, conversation, full ? num(messages[0]?.id) : undefined)
+  const removedIds = full ? removeMissing(load.request, page, display) : []
+  for (const message of messages) chat.msgStore.set(String(message.id), message)
+  chat.lastId = Math.max(chat.lastId, num(messages.at(-1)?.id))
+  const drawn = addMessages(full ? withoutUnchanged(display) : display, null, { canonicalBatch: true })
+  const fresh = drawn.filter((row) => !row.isConnected)
+  kvdQxCommitResidentRowsV737(fresh)
+  if (full && !answer.lean) showStatuses(messages, conversation)
+  complete(drawn, load.opens)
+  ask.kvdQxScheduleAndroidLivePruneV832(pruneMs)
+  kvdQxRenderOfflineQueueForConversation(conversation, { noScroll: true })
+  kvdQxEnsureBlockedNotice()
+  // Captions come by themselves, but then they have the whole log laid out a second time.
+  if (fresh.length > 1 || removedIds.length) kvdQxSyncDateSeparatorsV1(elements.log, false)
+  place.restore()
+  scrollAfter(load, page, place, fresh)
+  return removedIds
+}
+
+/** What follows once the member can see it. */
+export function finishPage({ conversation, opens }: Load, { answer, messages }: LoadedPage): void {
+  if (!messages.length || num(answer.unread)) return
+  qxClearPushForConversation(conversation)
+  // An opening asks for them itself, once nothing moves any more.
+  if (!opens) void refreshSeenStatusFast(true)
+}
+
+/** Where the log stands; read before anything is written. */
+interface Place {
+  isEmpty: boolean
+  isAtEnd: boolean
+  restore(): void
+}
+
+function placeBefore(full: boolean): Place {
+  const isEmpty = !findRow(() => true)
+  // The text that stood in their place.
+  if (isEmpty) for (const notice of elements.log.querySelectorAll('.kvdQxThreadNotice')) notice.remove()
+  const isAtEnd = isEmpty || kvdQxIsNearBottom()
+  return { isEmpty, isAtEnd, restore: full && !isAtEnd ? holdLog() : () => {} }
+}
+
+/** What has no row yet, or another one than it should. */
+function withoutUnchanged(display: readonly DisplayItem[]): DisplayItem[] {
+  const rows = new Map(messageRows().map((row) => [row.getAttribute('data-mid'), row]))
+  return display.filter((item) => {
+    const row = rows.get(String(item.id))
+    if (row?.getAttribute('data-core-sig') !== kvdQxMsgCoreSig(item)) return true
+    row.__kvdMsg = { ...row.__kvdMsg, ...item }
+    return false
+  })
+}
+
+/** Who reacted and who saw them rebuilds no row. */
+function showStatuses(messages: readonly Message[], conversation: number): void {
+  updateReactions(Object.fromEntries(messages.map(({ id, reactions = {} }) => [id, reactions])), conversation)
+  const seen = messages.filter((message) => kvdQxShouldShowSeenForMessage(message))
+  updateSeen(Object.fromEntries(seen.map((message) => [message.id, message.seen ?? []])))
+}
+
+/** Link cards can wait until the member has read the first lines. */
+function complete(rows: readonly MessageRow[], opens: boolean): void {
+  const hydrate = () => rows.forEach((row) => kvdQxScheduleHydrate(row))
+  if (opens) whenIdle(hydrate, hydrationMs.longest, hydrationMs.otherwise)
+  else hydrate()
+}
+
+function scrollAfter(load: Load, { answer, full }: LoadedPage, place: Place, fresh: readonly MessageRow[]): void {
+  const firstUnread = Math.max(0, num(answer.first_unread_id))
+  const newest = fresh.at(-1)
+  if (load.opens) scrollOnOpening(load.conversation, firstUnread)
+  else if (full && place.isEmpty) {
+    // The opening found nothing, neither on the device nor at the site.
+    scrollOnOpening(load.conversation, firstUnread)
+    stayAtEnd()
+  } else if (load.scroll) scrollToLastSeenOrBottom(logScroll.qxWantedScrollMode, firstUnread)
+  else if (newest && !load.continues) {
+    kvdQxScheduleBottomAfterRow(newest, false, 'fresh-message')
+    speakNewMessages(fresh)
+  } else if (place.isAtEnd && kvdQxIsNearBottom(smallGrowthPx)) forceLogBottom(false, true)
+}
+
+function scrollOnOpening(conversation: number, firstUnread: number): void {
+  if (kvdPelorixIsIOS()) kvdQxOpenConversationBottom(conversation)
+  else if (memberHoldsLog() || !scrollToLastSeenOrBottom('first_unread', firstUnread)) {
+    scrollToLastSeenOrBottom('bottom')
+  }
+}

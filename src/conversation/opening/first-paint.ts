@@ -1,0 +1,92 @@
+/**
+ * What an opened conversation shows before the site has been asked: its rows as they were left, or what the device has
+ * kept of them. The reading itself stands in local-paint.ts and resident-threads.ts.
+ */
+import { usedColourMap } from '../../appearance/member-colours.ts'
+import { kvdQxScheduleHydrate } from '../../appearance/row-colours.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
+import { chat } from '../../core/chat.ts'
+import { guardAsync } from '../../core/guard.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
+import { page } from '../../core/page.ts'
+import { build, html, num } from '../../core/text.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
+import { showCurrentPeople } from '../../message-view/rows/current-people.ts'
+import {
+  forceLogBottom,
+  kvdQxClearManualBottomHold,
+  logScroll,
+  scrollLogTo,
+} from '../../message-view/log/log-scroll.ts'
+import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
+import {
+  kvdQxApplyLocalMessageDiffV800,
+  kvdQxRestoreConversationFromArchiveV800,
+  qxRenderCachedMessages,
+} from './local-paint.ts'
+import { olderHistory } from '../history/older-rows.ts'
+import { kvdQxTakeResidentHistoryV1 } from './resident-threads.ts'
+
+/** Where the rows on screen come from; "" while there are none. */
+export type RowSource = 'resident' | 'device' | ''
+
+/** Browsers that draw nothing are not waited for; the phone app's web view is slow. */
+const longestFrameMs = { app: 80, browser: 60 }
+
+/** Until what was changed is on screen. */
+export const nextFrame = (): Promise<void> =>
+  new Promise((drawn) =>
+    kvdQxAfterPaintOrTimeoutV685(drawn, longestFrameMs[kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser']),
+  )
+
+/**
+ * Shows at once what is in memory, else what the archive has, which is read while the conversation's frame is drawn.
+ * Settles when the rows are on screen, or there are none.
+ */
+export async function paintFromDevice(conversation: number): Promise<RowSource> {
+  const source = paintFromMemory(conversation) || (await paintArchive(conversation))
+  if (conversation === chat.current && chat.lastId) kvdQxEnsureBlockedNotice()
+  if (source) await nextFrame()
+  return source
+}
+
+function paintFromMemory(conversation: number): RowSource {
+  if (kvdQxResidentRestoreThreadV738(conversation)) return 'resident'
+  page.log.replaceChildren(loadingNotice())
+  if (kvdQxIsDefinitelyOfflineV537() && qxRenderCachedMessages(conversation)) return 'device'
+  if (kvdQxNativeAndroidRuntimeV800()) paintNewest(conversation)
+  return ''
+}
+
+async function paintArchive(conversation: number): Promise<RowSource> {
+  const painted = await guardAsync(() => kvdQxRestoreConversationFromArchiveV800(conversation), false)
+  return painted || (conversation === chat.current && qxRenderCachedMessages(conversation)) ? 'device' : ''
+}
+
+const loadingNotice = (): HTMLElement =>
+  build(html`<div class="kvdQxThreadNotice is-loading">Beszélgetés betöltése…</div>`)
+
+/** A phone takes a moment to read its archive; the list's own copy of the newest message is there already. */
+function paintNewest(conversation: number): void {
+  const last = chat.currentConv?.last
+  if (last && num(last.id) > 0) {
+    kvdQxApplyLocalMessageDiffV800(conversation, [{ ...last, conversation_id: conversation }], true)
+  }
+}
+
+/** Puts the rows back that were left not long ago, with all that belongs to them. */
+export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
+  const kept = kvdQxTakeResidentHistoryV1(conversation)
+  if (!kept) return false
+  const { frag, msgStore, lastId, olderDone, scrollTop, colours, state } = kept
+  page.log.replaceChildren(frag)
+  if (colours !== usedColourMap()) kvdQxScheduleHydrate(page.log, true)
+  Object.assign(chat, { msgStore, lastId })
+  showCurrentPeople(state)
+  olderHistory.qxOlderMessagesDone = olderDone
+  if (logScroll.qxWantedScrollMode === 'bottom') {
+    kvdQxClearManualBottomHold()
+    forceLogBottom(false, true)
+  } else scrollLogTo(Math.max(0, scrollTop))
+  return true
+}

@@ -1,0 +1,154 @@
+/**
+ * Paints the open conversation from what the device has kept: from the archive, or from the small cache when the
+ * archive has nothing or can't be waited for. The server is not asked; what these rows still lack, the first load
+ * after them brings (saved-thread.ts).
+ */
+import { kvdQxHydrateNewMessagesOnly } from '../../appearance/row-colours.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
+import { ask } from '../../core/ask.ts'
+import { chat } from '../../core/chat.ts'
+import { kvdQxFilterMessagesForClearV766 } from '../../core/model/clear-cutoffs.ts'
+import { whenIdle } from '../../core/clock.ts'
+import { kvdChatFriendBlocksOpen } from '../../core/model/friend-gate.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
+import { page } from '../../core/page.ts'
+import type { Message } from '../../core/records.ts'
+import { num } from '../../core/text.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
+import { forceLogBottom, isChatView } from '../../message-view/log/log-scroll.ts'
+import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media-grouping.ts'
+import { addMessages } from '../../message-view/rows/message-row.ts'
+import { messageRows } from '../../message-view/rows/row-lookup.ts'
+import { confirmedRows, kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
+import { kvdQxArchiveReadPageV2 } from '../../store/archive.ts'
+import {
+  kvdQxSameHistoryVisibilityV1,
+  kvdQxThreadHistoryVersionV1,
+  type ThreadRecord,
+} from '../../store/history-record.ts'
+import {
+  kvdQxCanonicalMessageSortV734,
+  qxQueueMsgCacheFromStoreV639,
+  qxReadMsgCache,
+} from '../../store/message-cache.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741 } from '../history/older-rows.ts'
+import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
+import {
+  kvdQxRestoreHistoryPositionV1,
+  kvdQxThreadHistoryOwnsV1,
+  kvdQxThreadHistoryPositionV1,
+  kvdQxThreadHistoryScopeV1,
+} from '../history/confirmed-position.ts'
+
+/** As many rows as an opened conversation begins with. */
+const firstRows = { app: 8, browser: 96 }
+const KVD_QXCHAT_ANDROID_RECENT_CACHE_SLICE_V821 = 16
+const KVD_QXCHAT_ANDROID_PREVIEW_DEFER_V821 = 900
+const pruneMs = 170
+
+const firstRowCount = (): number => firstRows[kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser']
+
+const mayPaint = (conversation: number): boolean =>
+  conversation > 0 && conversation === chat.current && !kvdChatFriendBlocksOpen(conversation)
+
+/** What the device has is older than what came meanwhile, for example with an event. */
+const serverHasAnswered = (conversation: number): boolean => kvdQxThreadHistoryPositionV1(conversation) !== undefined
+
+/** Answers whether it painted anything. */
+export async function kvdQxRestoreConversationFromArchiveV800(conversation: number): Promise<boolean> {
+  if (!mayPaint(conversation)) return false
+  const scope = kvdQxThreadHistoryScopeV1(conversation)
+  const { rows, meta } = await kvdQxArchiveReadPageV2(conversation, 0, firstRowCount())
+  if (!kvdQxThreadHistoryOwnsV1(scope) || !mayPaint(conversation) || serverHasAnswered(conversation)) return false
+  if (!kvdQxSameHistoryVisibilityV1(meta?.contentChangeKey, kvdQxThreadHistoryVersionV1(chat.currentConv))) return false
+  const floor = oldestShown(meta)
+  const shown = rows.filter(({ id }) => num(id) >= floor)
+  if (!paint(conversation, withStatuses(conversation, shown))) return false
+  kvdQxRestoreHistoryPositionV1(scope, meta)
+  qxQueueMsgCacheFromStoreV639(conversation, chat.msgStore, true)
+  return true
+}
+
+/** The archive has messages as they first came. Faces and pills that come later would push the rows apart. */
+function withStatuses(conversation: number, messages: readonly Message[]): Message[] {
+  const kept = new Map(qxReadMsgCache(conversation).map((message) => [message.id, message]))
+  return messages.map((message) => {
+    const { seen = [], reactions = {} } = kept.get(message.id) ?? {}
+    return {
+      ...message,
+      ...(seen.length > 0 && { seen }),
+      ...(Object.keys(reactions).length > 0 && { reactions }),
+    }
+  })
+}
+
+/**
+ * Below what the server has confirmed there may be a hole, which a member with a network need not see: what lies there
+ * comes when they scroll up.
+ */
+function oldestShown(record: ThreadRecord | undefined): number {
+  const confirmed = kvdQxIsDefinitelyOfflineV537() ? 0 : num(record?.trustedHistoryFloor)
+  return Math.max(confirmed, num(record?.historyPrivacyFloor))
+}
+
+/** The same from the small cache, which answers at once. */
+export function qxRenderCachedMessages(conversation: number): boolean {
+  if (!mayPaint(conversation) || serverHasAnswered(conversation)) return false
+  const limit = kvdQxNativeAndroidRuntimeV800() ? KVD_QXCHAT_ANDROID_RECENT_CACHE_SLICE_V821 : 0
+  return paint(conversation, qxReadMsgCache(conversation, limit).slice(-firstRowCount()))
+}
+
+function paint(conversation: number, messages: readonly Message[]): boolean {
+  dropRowsBefore(num(messages[0]?.id))
+  if (!kvdQxApplyLocalMessageDiffV800(conversation, messages)) return false
+  // The app asks for older messages only when the member does.
+  if (kvdQxNativeAndroidRuntimeV800()) return true
+  const hydrate = () => void kvdQxArchiveHydrateCurrentThreadV741(conversation)
+  // Before the log has come to its end, it would look as if the member read at its beginning.
+  kvdQxAfterPaintOrTimeoutV685(() => whenIdle(hydrate, 350, 16))
+  return true
+}
+
+/** Rows from an older copy, when all of them end before this message: nobody would ask for what lies between. */
+function dropRowsBefore(first: number): void {
+  const rows = confirmedRows()
+  if (rows.some((row) => kvdQxRowOrderIdV734(row) >= first)) return
+  for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
+}
+
+/** Merges messages from the device into the open conversation. `sorted`: they are in their order. */
+export function kvdQxApplyLocalMessageDiffV800(
+  conversation: number,
+  messages: readonly Message[],
+  sorted = false,
+): boolean {
+  if (!mayPaint(conversation)) return false
+  const visible = kvdQxFilterMessagesForClearV766(conversation, [...messages])
+  if (!visible.length) return false
+  const inOrder = sorted ? visible : kvdQxCanonicalMessageSortV734(visible)
+  for (const notice of page.log.querySelectorAll('.kvdQxThreadNotice')) notice.remove()
+  for (const message of inOrder) {
+    const id = String(message.id)
+    chat.msgStore.set(id, { ...chat.msgStore.get(id), ...message })
+    chat.lastId = Math.max(chat.lastId, num(message.id))
+  }
+  const wasEmpty = !messageRows().length
+  const rows = addMessages(kvdQxIncrementalMediaDisplayV770(inOrder, conversation), null, { canonicalBatch: true })
+  kvdQxCommitResidentRowsV737(rows)
+  if (wasEmpty) forceLogBottom(false, true)
+  hydrateLater(conversation)
+  ask.kvdQxScheduleAndroidLivePruneV832(pruneMs)
+  return true
+}
+
+let hydrationTimer = 0
+
+/** Colours are in the rows; link cards are completed when the member has read the first lines. */
+function hydrateLater(conversation: number): void {
+  const hydrate = () => {
+    if (conversation === chat.current && isChatView()) kvdQxHydrateNewMessagesOnly()
+  }
+  clearTimeout(hydrationTimer)
+  const delay = kvdQxNativeAndroidRuntimeV800() ? KVD_QXCHAT_ANDROID_PREVIEW_DEFER_V821 : 0
+  hydrationTimer = window.setTimeout(() => whenIdle(hydrate, delay ? 1200 : 350, 32), delay)
+}

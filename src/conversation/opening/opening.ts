@@ -1,0 +1,15 @@
+/** Which opening of a conversation is the newest: what was begun for an older one is dropped. */
+import { chat } from '../../core/chat.ts'
+import { kvdQxConversationIntentBeginV753 } from '../../core/model/intent.ts'
+
+export const opening = {
+  /** Rises with every opening. */
+  kvdQxConversationOpenTxnV685: 0,
+}
+
+/** Begins an opening. The answer tells, at any later moment, whether it still has the screen: ask after every wait. */
+export function beginOpening(conversation: number, source?: string): () => boolean {
+  kvdQxConversationIntentBeginV753(source)
+  const mine = ++opening.kvdQxConversationOpenTxnV685
+  return () => mine === opening.kvdQxConversationOpenTxnV685 && conversation === chat.current
+}

@@ -1,0 +1,62 @@
+/**
+ * Where the chat's dialog stands: above everything else, and above the keyboard. dialogs.ts says what it asks.
+ */
+import { clamp } from '../clamp.ts'
+import { kvdQxIsMobileSendLike } from '../device/device-platform.ts'
+import { publish } from '../page.ts'
+
+const liftHook = '__kvdDialogViewportLiftSyncV776'
+/** iPhones also move the visible area when the keyboard opens. */
+const viewportChanges = ['resize', 'scroll']
+
+let follow = (): void => {}
+
+/** Puts the overlay where it can be seen and pressed, and keeps it above the keyboard until it is released. */
+export function placeDialog(overlay: HTMLElement): void {
+  const modal = topmostModal()
+  moveTo(modal ?? document.body, overlay)
+  modal?.addEventListener('close', () => modal.contains(overlay) && moveTo(document.body, overlay), { once: true })
+  follow = () => updateDialogViewportLift(overlay)
+  follow()
+  for (const change of viewportChanges) visualViewport?.addEventListener(change, follow)
+  // Code of the page that follows the visible area may call it too.
+  publish(liftHook, follow)
+}
+
+export function releaseDialog(overlay: HTMLElement): void {
+  for (const change of viewportChanges) visualViewport?.removeEventListener(change, follow)
+  publish(liftHook, undefined)
+  moveTo(document.body, overlay)
+}
+
+/**
+ * A native modal dialog makes everything outside it inert and lies above it, whatever the style sheet says. Opening
+ * one moves the focus into it; without a focus the last in the page is the newest.
+ */
+function topmostModal(): Element | undefined {
+  return document.activeElement?.closest('dialog:modal') ?? [...document.querySelectorAll('dialog:modal')].at(-1)
+}
+
+/** Moving an element costs it its focus and its fading: only when it must. */
+function moveTo(place: Element, overlay: HTMLElement): void {
+  if (overlay.parentElement === place) return
+  const focused = overlay.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
+  place.append(overlay)
+  focused?.focus({ preventScroll: true })
+}
+
+/** Lifts the card above the keyboard. */
+export function updateDialogViewportLift(overlay: HTMLElement): void {
+  if (overlay.hidden) return
+  const height = window.innerHeight || document.documentElement.clientHeight
+  const hidden = visualViewport ? height - visualViewport.height - visualViewport.offsetTop : 0
+  const lift = Math.max(0, Math.ceil(hidden), keyboardGuess(overlay, hidden, height))
+  overlay.style.setProperty('--kvd-dialog-keyboard-lift', `${lift}px`)
+  overlay.classList.toggle('kvdPelorixDialogKeyboard', lift > 50)
+}
+
+/** Some phones lay the keyboard over the page without telling anybody. */
+function keyboardGuess(overlay: HTMLElement, hidden: number, height: number): number {
+  const writes = overlay.dataset.dialogKind === 'prompt' && overlay.contains(document.activeElement)
+  return kvdQxIsMobileSendLike() && writes && hidden < 70 ? clamp(Math.round(0.34 * height), 180, 320) : 0
+}

@@ -1,0 +1,243 @@
+/**
+ * The chat's own messages, questions and one-line inputs, in place of the browser's. One dialog shows at a time; a
+ * newer one answers the older with null.
+ */
+import { takeBackPresses } from './back-press.ts'
+import { hasMouse } from '../device/device-platform.ts'
+import { placeDialog, releaseDialog, updateDialogViewportLift } from './dialog-place.ts'
+import { followers } from '../followers.ts'
+import { tabWithin } from './layer-keys.ts'
+import { pageGlobal, publish } from '../page.ts'
+import { build, html } from '../text.ts'
+
+export interface DialogOptions {
+  title?: string
+  /** The line under the title. */
+  sub?: string
+  okText?: string
+  cancelText?: string
+  /** For a prompt's text. */
+  maxLength?: number
+}
+
+type Kind = 'alert' | 'confirm' | 'prompt'
+type Answer = string | boolean | null
+
+const fadeMs = 160
+
+const opening = followers()
+
+interface OpenDialog {
+  kind: Kind
+  answer(answer: Answer): void
+}
+
+let card: Card | undefined
+let open: OpenDialog | undefined
+let cameFrom: Element | null = null
+let hideTimer = 0
+
+/** Shows a message. True when it was read, null when a newer dialog took its place. */
+export const kvdAlert = (message: unknown, options?: DialogOptions): Promise<true | null> =>
+  showDialog('alert', message, '', options) as Promise<true | null>
+
+/** Asks a question: test the answer for true, since a newer dialog answers null. */
+export const kvdConfirm = (message: unknown, options?: DialogOptions): Promise<boolean | null> =>
+  showDialog('confirm', message, '', options) as Promise<boolean | null>
+
+/** Asks for a line of text; null when the member gave none. */
+export const kvdPrompt = (message: unknown, text?: unknown, options?: DialogOptions): Promise<string | null> =>
+  showDialog('prompt', message, text, options) as Promise<string | null>
+
+/** Called before each dialog shows. */
+export const onDialogOpening = opening.add
+
+/** Offers the dialogs to the page, and shows the page's own alerts in them. */
+export function installDialogs(): void {
+  if (pageGlobal('__kvdPelorixNiceDialogsV1')) return
+  const nativeAlert = window.alert.bind(window)
+  const offers = { __kvdPelorixNiceDialogsV1: true, __kvdNativeAlert: nativeAlert, kvdAlert, kvdConfirm, kvdPrompt }
+  for (const [name, value] of Object.entries(offers)) publish(name, value)
+  window.alert = (message?: unknown) => void kvdAlert(message).catch(() => nativeAlert(message))
+}
+
+async function showDialog(kind: Kind, message: unknown, text: unknown, options: DialogOptions = {}): Promise<Answer> {
+  opening.tell()
+  open?.answer(null)
+  const shown = (card ??= buildCard())
+  write(shown, kind, message, text, options)
+  return new Promise((resolve) => {
+    open = {
+      kind,
+      answer(answer) {
+        close(shown)
+        resolve(answer)
+      },
+    }
+    reveal(shown, kind)
+  })
+}
+
+const subtitles: Record<Kind, string> = { alert: 'Rendszerüzenet', confirm: 'Megerősítés', prompt: 'Kitöltés' }
+
+function write(card: Card, kind: Kind, message: unknown, text: unknown, options: DialogOptions): void {
+  card.overlay.dataset.dialogKind = kind
+  card.title.textContent = options.title || 'Pelorix'
+  card.sub.textContent = options.sub || subtitles[kind]
+  card.body.textContent = String(message ?? '')
+  card.inputWrap.hidden = kind !== 'prompt'
+  card.input.maxLength = options.maxLength || 120
+  card.input.value = kind === 'prompt' ? String(text ?? '') : ''
+  card.cancel.hidden = kind === 'alert'
+  card.cancel.textContent = options.cancelText || 'MÉGSE'
+  card.ok.textContent = options.okText || (kind === 'confirm' ? 'IGEN' : 'OK')
+}
+
+let releaseBack = (): void => {}
+
+function reveal({ overlay, input, ok }: Card, kind: Kind): void {
+  clearTimeout(hideTimer)
+  cameFrom = document.activeElement
+  overlay.hidden = false
+  placeDialog(overlay)
+  markDocument(true)
+  releaseBack = takeBackPresses(overlay)
+  document.addEventListener('keydown', answerKey, true)
+  requestAnimationFrame(() => overlay.classList.toggle('show', Boolean(open)))
+  const shown = open
+  setTimeout(() => {
+    if (open !== shown) return
+    if (kind === 'prompt') input.select()
+    ;(kind === 'prompt' ? input : ok).focus({ preventScroll: true })
+    updateDialogViewportLift(overlay)
+  }, 40)
+}
+
+function close({ overlay }: Card): void {
+  open = undefined
+  releaseBack()
+  if (overlay.contains(document.activeElement)) returnFocus()
+  overlay.classList.remove('show')
+  markDocument(false)
+  document.removeEventListener('keydown', answerKey, true)
+  releaseDialog(overlay)
+  hideTimer = window.setTimeout(() => (overlay.hidden = true), fadeMs)
+}
+
+/** Who types goes on where they were, as after the browser's own dialogs. On phones it would bring up the keyboard. */
+function returnFocus(): void {
+  // An Enter that is meant for the next dialog must not find this one's button.
+  ;(document.activeElement as HTMLElement).blur()
+  if (hasMouse() && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true })
+}
+
+/** Other rooms see by these marks that a dialog blocks the screen. */
+function markDocument(blocked: boolean): void {
+  document.body.classList.toggle('kvdPelorixDialogOpen', blocked)
+  document.body.classList.toggle('kvdPelorixDialogTopV451', blocked)
+  document.documentElement.classList.toggle('kvdPelorixDialogTopV451', blocked)
+}
+
+function accept(): void {
+  open?.answer(open.kind === 'prompt' ? card!.input.value : true)
+}
+
+function refuse(): void {
+  open?.answer(open.kind === 'prompt' ? null : false)
+}
+
+function answerClick(event: MouseEvent): void {
+  if (!card) return
+  const target = event.target as Node
+  event.preventDefault()
+  if (card.ok.contains(target)) accept()
+  else if (card.cancel.contains(target)) refuse()
+  else if (target === card.overlay && open?.kind !== 'alert') refuse()
+}
+
+function answerKey(event: KeyboardEvent): void {
+  if (event.key === 'Tab' && card) return tabWithin(card.overlay, event)
+  if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return
+  const focused = document.activeElement as HTMLElement | null
+  const manyLines = focused instanceof HTMLTextAreaElement || focused?.isContentEditable
+  if (event.key === 'Enter' && manyLines) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  // The key that raised the question is still held down.
+  if (event.repeat) return
+  const refused = event.key === 'Escape' ? open?.kind !== 'alert' : focused === card?.cancel
+  if (refused) refuse()
+  else accept()
+}
+
+interface Card {
+  overlay: HTMLElement
+  title: HTMLElement
+  sub: HTMLElement
+  body: HTMLElement
+  inputWrap: HTMLElement
+  input: HTMLInputElement
+  cancel: HTMLElement
+  ok: HTMLElement
+}
+
+function buildCard(): Card {
+  const overlay = build(html`
+    <div id="kvdPelorixDialogOverlay" class="kvdPelorixDialogOverlay" hidden>
+      <div
+        class="kvdPelorixDialogCard"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby="kvdPelorixDialogTitle"
+        aria-describedby="kvdPelorixDialogBody"
+      >
+        <div class="kvdPelorixDialogGlow" aria-hidden="true"></div>
+        <div class="kvdPelorixDialogHead">
+          <div class="kvdPelorixDialogIcon" aria-hidden="true">P</div>
+          <div class="kvdPelorixDialogTitleWrap">
+            <div id="kvdPelorixDialogTitle" class="kvdPelorixDialogTitle"></div>
+            <div class="kvdPelorixDialogSub"></div>
+          </div>
+        </div>
+        <div id="kvdPelorixDialogBody" class="kvdPelorixDialogBody"></div>
+        <div class="kvdPelorixDialogInputWrap">
+          <input
+            class="kvdPelorixDialogInput field"
+            type="text"
+            autocomplete="off"
+            spellcheck="false"
+            aria-labelledby="kvdPelorixDialogTitle kvdPelorixDialogBody"
+          />
+        </div>
+        <div class="kvdPelorixDialogActions">
+          <button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogCancel"></button>
+          <button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogOk"></button>
+        </div>
+      </div>
+    </div>
+  `)
+  const part = (name: string) => overlay.querySelector<HTMLElement>(`.kvdPelorixDialog${name}`)!
+  const input = part('Input') as HTMLInputElement
+  input.addEventListener('focus', () => setTimeout(showInput, 80, overlay, input))
+  overlay.addEventListener('click', answerClick)
+  // A native dialog that holds the overlay must not take a press on it for its own.
+  for (const press of ['pointerdown', 'pointerup', 'touchstart', 'touchend', 'click']) {
+    overlay.addEventListener(press, (event) => event.stopPropagation(), { passive: true })
+  }
+  return {
+    overlay,
+    title: part('Title'),
+    sub: part('Sub'),
+    body: part('Body'),
+    inputWrap: part('InputWrap'),
+    input,
+    cancel: part('Cancel'),
+    ok: part('Ok'),
+  }
+}
+
+/** The keyboard has begun to open. */
+function showInput(overlay: HTMLElement, input: HTMLElement): void {
+  updateDialogViewportLift(overlay)
+  input.scrollIntoView({ block: 'center', behavior: 'smooth' })
+}

@@ -1,0 +1,58 @@
+/**
+ * Layers that cover the page. While one is open it has the focus, and Tab, Escape and a phone's Back; of several, the one
+ * that opened last.
+ */
+import { takeBackPresses } from './back-press.ts'
+import { hasMouse } from '../device/device-platform.ts'
+import { tabWithin } from './layer-keys.ts'
+import { setHidden } from '../page.ts'
+
+interface OpenLayer {
+  layer: HTMLElement
+  /** What Escape does. */
+  leave(): void
+  /** Who had the focus before. */
+  owner: Element | null
+  releaseBack(): void
+}
+
+const open: OpenLayer[] = []
+
+/** Shows it. The focus goes to `first`; with null it stays where it is until a key moves it. */
+export function openLayer(layer: HTMLElement, leave: () => void, first: HTMLElement | null = layer): void {
+  closeLayer(layer)
+  open.push({ layer, leave, owner: document.activeElement, releaseBack: takeBackPresses(layer) })
+  document.addEventListener('keydown', pressKey)
+  setHidden(layer, false)
+  first?.focus({ preventScroll: true })
+}
+
+/** Hides it. The focus goes back to where it was, unless somebody else has taken it meanwhile. */
+export function closeLayer(layer: HTMLElement): void {
+  const closed = open.find((one) => one.layer === layer)
+  if (!closed) return
+  open.splice(open.indexOf(closed), 1)
+  closed.releaseBack()
+  const current = document.activeElement as HTMLElement
+  if (current === document.body || layer.contains(current)) {
+    current.blur()
+    if (closed.owner instanceof HTMLElement && !opensKeyboard(closed.owner)) closed.owner.focus({ preventScroll: true })
+  }
+  setHidden(layer, true)
+}
+
+const menus = '[role="menu"], .kvdPelorixMenuItem'
+
+function pressKey(press: KeyboardEvent): void {
+  const top = open.at(-1)
+  if (!top || press.defaultPrevented || press.isComposing) return
+  const isArrow = ['ArrowUp', 'ArrowDown'].includes(press.key)
+  if (press.key === 'Tab' || (isArrow && top.layer.querySelector(menus))) return tabWithin(top.layer, press)
+  if (press.key !== 'Escape') return
+  press.preventDefault()
+  top.leave()
+}
+
+/** On a phone the layer has closed the keyboard, and it stays closed. */
+const opensKeyboard = (element: HTMLElement): boolean =>
+  element.matches('input, textarea, [contenteditable="true"]') && !hasMouse()

@@ -1,0 +1,51 @@
+/**
+ * The end of a session that the site has ended: the member reads why, the account's traces go, and the page leaves
+ * for the login. What has to be cleared belongs to other rooms, which main.ts names here in order.
+ */
+import { chat } from '../chat.ts'
+import { guard, guardAsync } from '../guard.ts'
+import { page, setHidden } from '../page.ts'
+import { fill, html } from '../text.ts'
+
+const leaveAfterMs = 750
+
+type Step = (text: string) => unknown
+
+const steps: Step[] = []
+let ended = false
+
+/** Names what happens at a session's end; each step is given the text that the member reads. */
+export function onSessionEnd(...inOrder: Step[]): void {
+  steps.push(...inOrder)
+}
+
+export const sessionHasEnded = (): boolean => ended
+
+/** The member leaves by their own wish: that the session is over is no news, and the loops don't start again. */
+export function markLeaving(): void {
+  ended = true
+}
+
+/** Ends the session once, however many answers report its end. */
+export function kvdQxHandleSessionExpired(message = ''): void {
+  if (ended) return
+  ended = true
+  const text = message || 'A munkamenet lejárt. Jelentkezz be újra.'
+  for (const step of steps) void guardAsync(() => step(text))
+  chat.current = 0
+  fill(page.log, html`<div class="kvdQxThreadNotice is-error">${text}</div>`)
+  setHidden(page.kvdQxLoginDevicesModal, true)
+  setHidden(page.kvdQxHalvoDeviceAuditModal, true)
+  setTimeout(() => {
+    leaveFor(`${location.pathname || '/chat/'}?force_login=1&session_expired=1&_=${Date.now()}`)
+  }, leaveAfterMs)
+}
+
+/** Goes to another page, without a way back. */
+export function leaveFor(address: string): void {
+  const left = guard(() => {
+    location.replace(address)
+    return true
+  }, false)
+  if (!left) location.assign(address)
+}

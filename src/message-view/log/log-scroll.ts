@@ -1,0 +1,185 @@
+/**
+ * Where the log stands and when the client may move it: the newest message stays in view while the member is at the
+ * end, writes or sends, and the log is left alone while they scroll or read further up. How a member's scroll is
+ * recognised stands in member-scroll.ts, the first place of an opened conversation in opening-scroll.ts.
+ */
+import { chat } from '../../core/chat.ts'
+import { inHomeMode, page, pageGlobal } from '../../core/page.ts'
+import { num } from '../../core/text.ts'
+import { raf2 } from './after-paint.ts'
+import type { MessageRow } from '../rows/row-lookup.ts'
+
+/** Distances from the end of the log, in px: within them the log still counts as being there. */
+const atEndPx = 90
+const resizePx = 100
+const followPx = 180
+const newRowPx = 220
+const newMediaPx = 240
+
+/** So long after a scroll of the client's own its scroll events are not the member's. */
+const ownScrollMs = 180
+
+export type ScrollMode = 'bottom' | 'first_unread'
+
+export const logScroll = {
+  /** Where the open conversation is placed when its rows arrive. */
+  qxWantedScrollMode: 'bottom' as ScrollMode,
+  /** The member's hand is on the log. */
+  isByMember: false,
+  /** The member has scrolled away from the end and reads there. */
+  isHeld: false,
+  /** A menu hangs over one of the rows, which must not move away under it. */
+  isUnderMenu: false,
+}
+
+/** What waits for the end of a member's scroll. */
+export const afterScroll = { messages: false, full: false, scroll: false, seen: false, bottomOf: 0 }
+
+/** Where the log stood when it was scrolled last: growth since then has moved the end, not the member. */
+let stood = { conversation: 0, gap: 0 }
+let ownScrollUntil = 0
+let pending: { smooth: boolean; force: boolean; conversation: number } | undefined
+
+/** A conversation is on screen. */
+export const isChatView = (): boolean => Boolean(page.log && page.panel && chat.current) && !inHomeMode()
+
+/** How much of the log lies below the view. */
+export function kvdQxLogBottomGap(): number {
+  const { scrollHeight, clientHeight, scrollTop } = page.log
+  return Math.max(0, scrollHeight - clientHeight - scrollTop)
+}
+
+/** Never stricter than 90 px. */
+export const kvdQxIsNearBottom = (px = 140): boolean => kvdQxLogBottomGap() <= Math.max(atEndPx, px || 140)
+
+export const kvdQxClearManualBottomHold = (): void => void (logScroll.isHeld = false)
+
+/** For a conversation that opens: where the log stood before means nothing there. */
+export function forgetScroll(): void {
+  logScroll.isByMember = false
+  logScroll.isHeld = false
+  stood = { conversation: 0, gap: 0 }
+}
+
+/** The member scrolls, or looks at a row's menu: whatever changes the rows waits. */
+export const kvdQxNativeScrollingV733 = (): boolean => logScroll.isByMember || logScroll.isUnderMenu
+
+export const isOwnScroll = (): boolean => Date.now() < ownScrollUntil
+
+/** For every scroll, whoever made it. */
+export function noteScroll(): void {
+  stood = { conversation: chat.current, gap: kvdQxLogBottomGap() }
+}
+
+const stoodNearBottom = (px: number): boolean => stood.conversation === chat.current && stood.gap <= px
+
+/** The log is that near to its end, or was before the newest rows came. */
+const wasNearBottom = (px: number): boolean => stoodNearBottom(px) || kvdQxIsNearBottom(px)
+
+/** For a log that has another size: its end stays in view when it was there. Answers whether it was. */
+export function keepEnd(): boolean {
+  const wasThere = stoodNearBottom(resizePx)
+  if (wasThere && kvdQxAllowAutoBottom(true)) scrollToEnd()
+  return wasThere
+}
+
+/** Even a forced scroll yields to the member's. */
+function kvdQxAllowAutoBottom(force: boolean): boolean {
+  if (kvdQxNativeScrollingV733()) return false
+  const gap = kvdQxLogBottomGap()
+  if (gap <= atEndPx) kvdQxClearManualBottomHold()
+  return !logScroll.isHeld && (force || gap <= followPx || kvdQxKeyboardWantsBottom())
+}
+
+/** Who writes wants to see what is answered. */
+function kvdQxKeyboardWantsBottom(): boolean {
+  const reading = pageGlobal<unknown>('__kvdQxKeyboardReadingActiveV381')
+  const isReading = typeof reading === 'function' ? reading() : reading
+  return !isReading && Boolean(page.inp?.contains(document.activeElement))
+}
+
+/** Brings the log to its end in the next frame, any number of wishes at once. */
+export function forceLogBottom(smooth = false, force = false): void {
+  if (!isChatView()) return
+  if (!pending) requestAnimationFrame(scrollToBottom)
+  pending = {
+    smooth: smooth && (pending?.smooth ?? true),
+    force: force || pending?.force === true,
+    conversation: chat.current,
+  }
+}
+
+function scrollToBottom(): void {
+  const { smooth, force, conversation } = pending!
+  pending = undefined
+  if (!isChatView() || conversation !== chat.current || !kvdQxAllowAutoBottom(force)) return
+  scrollToEnd(smooth)
+}
+
+export function scrollToEnd(smooth = false): void {
+  stood = { conversation: chat.current, gap: 0 }
+  scrollLogTo(page.log.scrollHeight - page.log.clientHeight, smooth)
+}
+
+/** Scrolls without being taken for the member. */
+export function scrollLogTo(top: number, smooth = false): void {
+  ownScrollUntil = Date.now() + ownScrollMs
+  if (Math.abs(page.log.scrollTop - top) > 1) page.log.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' })
+}
+
+const watchedMedia = new WeakSet<Element>()
+
+/**
+ * Lets the log follow a row that was added or has grown. `mine` is for the member's own new rows only: they bring the
+ * log down from anywhere. Rows that a load has brought are "fresh-message".
+ */
+export function kvdQxScheduleBottomAfterRow(row: MessageRow, mine: boolean, reason?: 'fresh-message'): void {
+  if (!row || !isChatView()) return
+  if (logScroll.isByMember) {
+    if (reason) kvdQxQueueBottomAfterScrollV755(chat.current)
+    return
+  }
+  const isEdited = Date.now() < num(pageGlobal('__kvdQxSuppressEditAutoBottomUntil'))
+  if (isEdited || row.__kvdMsg?._suppress_auto_bottom || row.dataset.offlinePending === '1') return
+  const forced = mine || (reason !== undefined && wasNearBottom(newRowPx))
+  if (!forced && !wasNearBottom(newRowPx)) return
+  if (mine) kvdQxClearManualBottomHold()
+  forceLogBottom(false, forced)
+  followMedia(row, forced)
+}
+
+/** Pictures and films get their height when they load. */
+function followMedia(row: MessageRow, forced: boolean): void {
+  const follow = () => {
+    if (!isChatView() || logScroll.isByMember || !row.isConnected) return
+    if (forced || wasNearBottom(newMediaPx)) forceLogBottom(false, forced)
+  }
+  for (const media of row.querySelectorAll('img, video, iframe')) {
+    if (watchedMedia.has(media)) continue
+    watchedMedia.add(media)
+    for (const event of ['load', 'loadedmetadata', 'error']) media.addEventListener(event, follow, { once: true })
+  }
+}
+
+/** A load of messages that would have disturbed the scroll. */
+export function kvdQxQueueMessagesAfterScrollV737(full: boolean, scroll: boolean): void {
+  afterScroll.messages = true
+  afterScroll.full ||= full
+  afterScroll.scroll ||= scroll
+}
+
+export const kvdQxQueueSeenAfterScrollV737 = (): void => void (afterScroll.seen = true)
+
+export function kvdQxQueueBottomAfterScrollV755(conversation: number): void {
+  if (conversation > 0) afterScroll.bottomOf = conversation
+}
+
+/** Shows a row as a whole, or the log's end without one. */
+export function scrollRowIntoChat(row: HTMLElement | null | undefined, block: ScrollLogicalPosition = 'end'): void {
+  if (!row) return forceLogBottom()
+  if (!isChatView()) return
+  raf2(() => {
+    if (!isChatView()) return
+    row.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' })
+  })
+}

@@ -1,0 +1,111 @@
+/** Keeps what the member reads where it is on the screen while rows above it change, or the device is turned. */
+import { chat } from '../../core/chat.ts'
+import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
+import { page } from '../../core/page.ts'
+import { isChatView, isOwnScroll, keepEnd, kvdQxLogBottomGap, logScroll, scrollLogTo } from './log-scroll.ts'
+import { kvdQxRowByMid, messageRows } from '../rows/row-lookup.ts'
+
+/** The member has scrolled by hand and reads further up: nothing takes them elsewhere. */
+export const memberHoldsLog = (): boolean => logScroll.isByMember || logScroll.isHeld
+
+/**
+ * Takes note of a message's row, or of the first one on screen when that is not to be seen. Call the answer once the
+ * rows have changed.
+ */
+export function holdLog(id = 0): () => void {
+  if (!isChatView()) return () => {}
+  const { current } = chat
+  const { top, bottom } = page.log.getBoundingClientRect()
+  const isSeen = (row: HTMLElement): boolean => {
+    const place = row.getBoundingClientRect()
+    return place.bottom > top && place.top < bottom
+  }
+  const wanted = id ? kvdQxRowByMid(id) : null
+  const held = wanted && isSeen(wanted) ? wanted : messageRows().find(isSeen)
+  const mid = held?.dataset.mid
+  const before = held?.getBoundingClientRect().top ?? 0
+  return () => {
+    // A row may have been drawn into a new element.
+    const row = held?.isConnected ? held : kvdQxRowByMid(mid)
+    const moved = row && isChatView() && current === chat.current ? row.getBoundingClientRect().top - before : 0
+    if (Math.abs(moved) > 0.5) scrollLogTo(Math.max(0, page.log.scrollTop + moved))
+  }
+}
+
+const restMs = 150
+
+/** The row at the top of the log, and the part of it that is above. Unknown while the member scrolls. */
+let place: { mid: string | undefined; above: number } | undefined
+let restTimer = 0
+let width = 0
+
+/** The log has another width, and its rows are not yet back in their place. */
+export const isLogTurning = (): boolean => page.log.offsetWidth !== width
+
+/** For every scroll. */
+export function notePlaceSoon(): void {
+  if (!isOwnScroll()) place = undefined
+  clearTimeout(restTimer)
+  restTimer = window.setTimeout(notePlace, restMs)
+}
+
+function notePlace(): void {
+  const { top } = page.log.getBoundingClientRect()
+  const row = messageRows().find((each) => each.getBoundingClientRect().bottom > top)
+  const box = row?.getBoundingClientRect()
+  place = box && { mid: row!.dataset.mid, above: (top - box.top) / box.height }
+}
+
+/**
+ * Keyboard, composer and window take room from the log. On a turned device all lines break anew, too, and what was read
+ * would be far away.
+ */
+export function keepPlaceWhenResized(): void {
+  const keepPlace = () => {
+    const isTurned = isLogTurning()
+    width = page.log.offsetWidth
+    // A menu brings the row along that it hangs over.
+    if (!isChatView() || logScroll.isUnderMenu || keepEnd() || !isTurned) return
+    const box = kvdQxRowByMid(place?.mid)?.getBoundingClientRect()
+    if (!box) return
+    const { top } = page.log.getBoundingClientRect()
+    scrollLogTo(page.log.scrollTop + box.top + place!.above * box.height - top)
+  }
+  width = page.log.offsetWidth
+  new ResizeObserver(keepPlace).observe(page.log, { box: 'border-box' })
+}
+
+/** How high photos were when they were looked at last. */
+const heights = new WeakMap<Element, number>()
+
+/** A photo has its own height only once it has loaded. The browser tells of that before it draws it. */
+const growth = new ResizeObserver((entries) => {
+  const viewTop = page.log.getBoundingClientRect().top
+  const photos = entries
+    .filter(({ target }) => target.isConnected)
+    .map(({ target, contentRect: { height } }) => {
+      const grownBy = height - (heights.get(target) ?? height)
+      heights.set(target, height)
+      return { grownBy, top: target.getBoundingClientRect().top }
+    })
+    .sort((one, other) => one.top - other.top)
+  const gap = kvdQxLogBottomGap()
+  const grown = photos.reduce((sum, { grownBy }) => sum + grownBy, 0)
+  let moved = 0
+  for (const { grownBy, top } of photos) if (top - moved < viewTop) moved += grownBy
+  // Whoever stands at the end sees the newest message whole, also when a photo on the screen grows.
+  if (gap <= Math.max(0, grown) + 1) moved = gap
+  if (moved && isChatView()) moveAlong(moved)
+})
+
+/** On iPhones a glide would end with it. */
+function moveAlong(moved: number): void {
+  const top = page.log.scrollTop + moved
+  if (!logScroll.isByMember) scrollLogTo(top)
+  else if (!kvdPelorixIsIOS()) page.log.scrollTop = top
+}
+
+/** The photos of new rows no longer push down what is read below them. */
+export function holdLogWhileLoading(rows: ParentNode): void {
+  for (const photo of rows.querySelectorAll('.kvdPelorixFileImage')) growth.observe(photo)
+}

@@ -1,0 +1,129 @@
+/**
+ * The order of the rows, whatever the order in which they arrive. Messages that the server has stand by their id; a
+ * message that still waits stands by the second in which it was written, after everything confirmed of that second.
+ * Separators and notices between the rows are not ordered: they follow later.
+ */
+import { kvdQxCanonicalMessageOrderIdV734, unconfirmedOrder } from '../../core/model/message-signatures.ts'
+import { page } from '../../core/page.ts'
+import type { DisplayItem } from '../../core/records.ts'
+import { num } from '../../core/text.ts'
+import { groupItemIds, isMessageRow, messageRows, type MessageRow } from './row-lookup.ts'
+
+/** The notice that one can't write here is always the last thing in the log. */
+const tailNotice = '[data-kvd-blocked-notice="1"], [data-kvd-readonly-notice="1"]'
+
+const isConfirmed = (order: number): boolean => order > 0 && order < unconfirmedOrder
+
+/** Writes a row's place on the row. */
+export function kvdQxStampRowOrderV734(row: MessageRow, message: DisplayItem | undefined = row.__kvdMsg): number {
+  const order = kvdQxCanonicalMessageOrderIdV734(message)
+  if (isConfirmed(order)) row.dataset.orderId = String(order)
+  else delete row.dataset.orderId
+  return order
+}
+
+/** The id by which a row is ordered; the largest safe number while the server has no id for it. */
+export function kvdQxRowOrderIdV734(row: HTMLElement | null | undefined): number {
+  if (!row) return unconfirmedOrder
+  // Asked for by the thousand: `dataset` would take ten times as long.
+  const stamped = num(row.getAttribute('data-order-id'))
+  if (stamped > 0) return stamped
+  const pictures = row.dataset.mediaGroup === '1' ? groupItemIds(row) : []
+  if (pictures.length) return Math.max(...pictures)
+  const id = num(row.dataset.mid)
+  return id > 0 ? id : unconfirmedOrder
+}
+
+const createdAt = (row: MessageRow): number => num(row.dataset.createdAt) || num(row.__kvdMsg?.created_at)
+
+/** Negative when the first row goes first, 0 when they keep the order of their arrival. */
+export function kvdQxCompareMessageRowsV748(one: MessageRow, other: MessageRow): number {
+  const order = kvdQxRowOrderIdV734(one)
+  const otherOrder = kvdQxRowOrderIdV734(other)
+  if (isConfirmed(order) && isConfirmed(otherOrder)) return order - otherOrder
+  const created = createdAt(one)
+  const otherCreated = createdAt(other)
+  if (created > 0 && otherCreated > 0 && created !== otherCreated) return created - otherCreated
+  return order - otherOrder
+}
+
+/** What new rows at the end go before: the tail notice, or nothing. */
+function endOfRows(log: HTMLElement): Element | null {
+  let child = log.lastElementChild
+  while (child && !isMessageRow(child) && !child.matches(tailNotice)) child = child.previousElementSibling
+  return isMessageRow(child) ? null : child
+}
+
+/** The rows of the log that the server has. */
+export const confirmedRows = (): MessageRow[] =>
+  messageRows().filter((row) => kvdQxRowOrderIdV734(row) < unconfirmedOrder)
+
+/** One that the server has now stays above those that still wait, although it has their second behind it. */
+function standsRight(row: MessageRow): boolean {
+  const order = kvdQxRowOrderIdV734(row)
+  if (row.parentElement !== page.log || !isConfirmed(order)) return false
+  const rows = messageRows()
+  const place = rows.indexOf(row)
+  const hasId = (other: MessageRow) => isConfirmed(kvdQxRowOrderIdV734(other))
+  const last = rows.slice(0, place).findLast(hasId)
+  const next = rows.slice(place + 1).find(hasId)
+  return (!last || kvdQxRowOrderIdV734(last) < order) && (!next || kvdQxRowOrderIdV734(next) > order)
+}
+
+/** Puts a row in its place; one that is in the log already moves there. */
+export function insertMsgSorted(row: MessageRow): void {
+  const { log } = page
+  if (!log || standsRight(row)) return
+  const end = endOfRows(log)
+  const before = (sibling: Element | null | undefined): MessageRow | null => {
+    let other = sibling
+    while (other && (other === row || !isMessageRow(other))) other = other.previousElementSibling
+    return (other as MessageRow) ?? null
+  }
+  const last = before(end ? end.previousElementSibling : log.lastElementChild)
+  const isNewest = !last || kvdQxCompareMessageRowsV748(last, row) <= 0
+  const next = isNewest
+    ? end
+    : (messageRows().find((other) => other !== row && kvdQxCompareMessageRowsV748(other, row) > 0) ?? end)
+  if (row.parentElement !== log || row.nextElementSibling !== next) log.insertBefore(row, next)
+}
+
+/**
+ * Puts the rows that are not in the page yet in their places, neighbours in one step. Rows in a fragment count as
+ * not in the page. Answers how many there were.
+ */
+export function kvdQxCommitResidentRowsV737(rows: readonly MessageRow[]): number {
+  const { log } = page
+  const fresh = rows.filter((row) => !row.isConnected)
+  if (!log || !fresh.length) return 0
+  const inOrder = fresh.map((row) => ({ row, order: kvdQxRowOrderIdV734(row) }))
+  inOrder.sort((one, other) => one.order - other.order)
+  const anchorOf = anchors(messageRows(), endOfRows(log))
+  const neighbours = document.createDocumentFragment()
+  let anchor: Element | null = null
+  for (const { row, order } of inOrder) {
+    const next = anchorOf(order)
+    if (next !== anchor) log.insertBefore(neighbours, anchor)
+    anchor = next
+    neighbours.append(row)
+  }
+  log.insertBefore(neighbours, anchor)
+  return fresh.length
+}
+
+/**
+ * Answers what a row goes before, for rows asked about in rising order: the row after the last one of the log that
+ * belongs above it. A message that still waits may stand between confirmed ones; it decides nothing.
+ */
+function anchors(resident: MessageRow[], end: Element | null): (order: number) => Element | null {
+  const orders = resident.map(kvdQxRowOrderIdV734)
+  let cursor = 0
+  return (order) => {
+    for (let at = cursor; at < orders.length; at++) {
+      if (isConfirmed(order) && !isConfirmed(orders[at]!)) continue
+      if (orders[at]! > order) break
+      cursor = at + 1
+    }
+    return resident[cursor] ?? end
+  }
+}

@@ -1,0 +1,116 @@
+/**
+ * Asks the site who has seen the newest messages, who reacted to them and whose devices have them. It has no rhythm of
+ * its own: others call it when something may have changed. One request at a time, and none while the member scrolls.
+ */
+import { chat } from '../../core/chat.ts'
+import { isWebNotifyConversation } from '../../core/model/conversations.ts'
+import { followers } from '../../core/followers.ts'
+import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
+import { page, qxPageVisible } from '../../core/page.ts'
+import { kvdQxAndroidTypingHotV826 } from '../../core/wire/poll-permission.ts'
+import type { NameMap, SeenMark } from '../../core/records.ts'
+import { isRecord, num } from '../../core/text.ts'
+import { api } from '../../core/wire/transport.ts'
+import {
+  kvdQxIsNearBottom,
+  kvdQxNativeScrollingV733,
+  kvdQxQueueSeenAfterScrollV737,
+  scrollToEnd,
+} from '../log/log-scroll.ts'
+import { updateReactions } from './reaction-pills.ts'
+import {
+  groupItemIds,
+  kvdQxRecentMessageRowsV737,
+  kvdQxRowStatusMessageIdV752,
+  type MessageRow,
+} from '../rows/row-lookup.ts'
+import { updateSeen } from './seen-avatars.ts'
+import { holdLog } from '../log/steady-log.ts'
+
+const mostIds = 80
+const shortestPauseMs = 2500
+const typingPauseMs = 980
+
+interface Statuses {
+  seen: Record<string, SeenMark[]>
+  reactions: Record<string, NameMap<string>>
+}
+
+/** Conversations whose last question has not been answered on the screen. */
+const unanswered = new Set<number>()
+export const lacksStatuses = (conversation: number): boolean => unanswered.has(conversation)
+
+let isAsking = false
+/** Something has changed since the running request was sent. */
+let askAgain = false
+let askedAt = 0
+let typingTimer = 0
+
+const shown = followers()
+/** Called when the messages of the open conversation have their newest seen marks and reactions. */
+export const onStatusesShown = shown.add
+
+/** Forced calls don't wait for the pause after the last request. */
+export async function refreshSeenStatusFast(force = false): Promise<void> {
+  const conversation = chat.current
+  if (!conversation || !page.log || kvdQxPrivateConnectionPending(chat.currentConv)) return
+  if (kvdQxAndroidTypingHotV826()) {
+    clearTimeout(typingTimer)
+    typingTimer = window.setTimeout(() => refreshSeenStatusFast(force), typingPauseMs)
+    return
+  }
+  if (kvdQxNativeScrollingV733()) return kvdQxQueueSeenAfterScrollV737()
+  if (isAsking) {
+    askAgain ||= force
+    return
+  }
+  if (!force && Date.now() - askedAt < shortestPauseMs) return
+  const ids = statusIds()
+  if (!ids.length) return
+  isAsking = true
+  unanswered.add(conversation)
+  askAgain = false
+  askedAt = Date.now()
+  const query = `conversation_id=${conversation}&ids=${encodeURIComponent(ids.join(','))}`
+  const answer = await api<Statuses>(`seen_status&${query}`, {}, 'GET')
+  isAsking = false
+  // What changed counts as known already: nobody else would ask again when a dead connection swallowed the question.
+  const isLost = answer.err === 'server_timeout' && qxPageVisible()
+  if (askAgain || isLost) void refreshSeenStatusFast(true)
+  if (!answer.ok || !(answer.seen || answer.reactions)) return
+  if (kvdQxNativeScrollingV733()) return kvdQxQueueSeenAfterScrollV737()
+  requestAnimationFrame(() => {
+    if (conversation === chat.current) show(answer, conversation)
+  })
+}
+
+/**
+ * The newest messages on screen and those that they quote; when these are too many, the quoted and the newest stay. Of
+ * an own album all pictures count: it has arrived when each of them has.
+ */
+function statusIds(): number[] {
+  const everybodys = isWebNotifyConversation(chat.currentConv)
+  const rows = kvdQxRecentMessageRowsV737(mostIds)
+  const shown = rows.flatMap((row) => idsOf(row, everybodys || row.classList.contains('mine')))
+  const quoted = rows.map((row) => num(row.querySelector<HTMLElement>('.kvdPelorixReplyQuote')?.dataset.replyMid))
+  const newestFirst = new Set([...shown, ...quoted].filter((id) => id > 0).reverse())
+  return [...newestFirst].slice(0, mostIds).reverse()
+}
+
+function idsOf(row: MessageRow, showsSeen: boolean): number[] {
+  const reaction = kvdQxRowStatusMessageIdV752(row, 'reaction')
+  if (!showsSeen) return [reaction]
+  return row.classList.contains('mine') && row.dataset.mediaGroup === '1'
+    ? groupItemIds(row)
+    : [kvdQxRowStatusMessageIdV752(row, 'seen'), reaction]
+}
+
+/** Faces and pills make rows higher: what the member reads stays where it is. */
+function show({ seen, reactions }: Partial<Statuses>, conversation: number): void {
+  const restore = kvdQxIsNearBottom() ? scrollToEnd : holdLog()
+  if (isRecord(seen)) updateSeen(seen)
+  if (isRecord(reactions)) updateReactions(reactions, conversation)
+  restore()
+  unanswered.delete(conversation)
+  shown.tell()
+}
