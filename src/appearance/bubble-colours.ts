@@ -19,6 +19,7 @@ import {
   useColourMap,
 } from './member-colours.ts'
 import { kvdQxScheduleHydrate } from './row-colours.ts'
+import { sinceMs } from '../core/clock.ts'
 
 /** The two events of one tap save one choice. */
 const sameTapMs = 350
@@ -66,7 +67,7 @@ export function chooseOwnColour(key: string): void {
 export async function kvdQxSetOwnBubbleColor(choice: string): Promise<void> {
   const key = kvdQxNormalizeBubbleColorKey(choice)
   chooseOwnColour(key)
-  if (lastSaved.key === key && Date.now() - lastSaved.at < sameTapMs) return
+  if (lastSaved.key === key && sinceMs(lastSaved.at) < sameTapMs) return
   lastSaved = { key, at: Date.now() }
   const answer = await api<{ color: string; bubble_colors: NameMap<string> }>('set_bubble_color', { color: key })
   if (!answer.ok) return

@@ -9,6 +9,7 @@ import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { kvdQxPlayBeerGift } from './gift-flight.ts'
 import { kvdQxIsGiftBody, kvdQxParseGift } from './gift-messages.ts'
+import { sinceMs } from '../core/clock.ts'
 
 interface Received {
   conversationId: number
@@ -67,8 +68,7 @@ function play(message: Message, key: string): void {
   const gift = kvdQxParseGift(message.body)
   const isOpen = chat.current > 0 && !inHomeMode() && (message.conversation_id || chat.current) === chat.current
   if (!gift || !isOpen || same(message.sender, me()) || kvdQxBeerPlayedMsgKeys.has(key)) return
-  const now = Date.now()
-  kvdQxBeerPlayedMsgKeys.set(key, now)
-  for (const [old, at] of kvdQxBeerPlayedMsgKeys) if (now - at > rememberedMs) kvdQxBeerPlayedMsgKeys.delete(old)
+  kvdQxBeerPlayedMsgKeys.set(key, Date.now())
+  for (const [old, at] of kvdQxBeerPlayedMsgKeys) if (sinceMs(at) > rememberedMs) kvdQxBeerPlayedMsgKeys.delete(old)
   void kvdQxPlayBeerGift(message.sender, key, gift.id)
 }

@@ -15,6 +15,7 @@ import {
 } from './theme-choice.ts'
 import { kvdQxLibraryNoteRevision, kvdQxThemeNormV238, themeLibrary } from './theme-library.ts'
 import { kvdQxApplyConversationThemeV238, kvdQxThemeCanUseV238 } from './theme-paint.ts'
+import { sinceMs } from '../core/clock.ts'
 
 type Told = Pick<
   Conversation,
@@ -67,7 +68,7 @@ let askedAt = 0
 async function kvdQxThemeFetchV238(force = false): Promise<void> {
   const { current: conversation } = chat
   if (!kvdQxThemeCanUseV238() || told.has(conversation) || kvdQxThemeCacheGetV239(conversation)) return
-  if (isAsking || (!force && Date.now() - askedAt < betweenQuestionsMs)) return
+  if (isAsking || (!force && sinceMs(askedAt) < betweenQuestionsMs)) return
   isAsking = true
   askedAt = Date.now()
   const answer = await api<Told>('conversation_theme_get', { conversation_id: conversation })

@@ -4,6 +4,7 @@
  */
 import { recall, remember } from '../core/device/device-store.ts'
 import { kvdQxThemeNormV238 } from './theme-library.ts'
+import { sinceMs } from '../core/clock.ts'
 
 const kvdQxThemeCacheStorageKeyV239 = (conversation: number): string => `kvd_qxchat_conv_theme_v239_${conversation}`
 
@@ -25,7 +26,7 @@ export function kvdQxThemeCacheSetV239(conversation: number, key: string): void 
 interface Choice {
   key: string
   at: number
-  until: number
+  lastsMs: number
 }
 
 /** By conversation. */
@@ -33,8 +34,7 @@ const choices = new Map<number, Choice>()
 
 /** The member's own choice holds for so long, unless the server has it earlier. */
 export function kvdQxThemeMarkLocalChoiceV287(conversation: number, key: string, ms: number): void {
-  const now = Date.now()
-  choices.set(conversation, { key, at: now, until: now + ms })
+  choices.set(conversation, { key, at: Date.now(), lastsMs: ms })
   kvdQxThemeCacheSetV239(conversation, key)
 }
 
@@ -50,7 +50,7 @@ export function kvdQxThemeClearLocalChoiceGuardV287(conversation: number): void 
 export function kvdQxThemeShouldIgnoreFetchedV287(conversation: number, key: string): boolean {
   const choice = choices.get(conversation)
   if (!choice) return false
-  const holds = choice.key !== key && Date.now() < choice.until
+  const holds = choice.key !== key && sinceMs(choice.at) < choice.lastsMs
   if (!holds) choices.delete(conversation)
   return holds
 }

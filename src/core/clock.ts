@@ -49,6 +49,52 @@ export const isSiteTimeOver = (ms: number, ago: number): boolean =>
 /** The time since a moment. A clock that was put back since must not hold up for hours what repeats every few seconds. */
 export const sinceMs = (moment: number): number => Math.abs(Date.now() - moment)
 
+/** The time left until a moment that was set at most so far ahead. None when it is further off: the clock was put back. */
+export function msUntil(moment: number, longest: number): number {
+  const left = moment - Date.now()
+  return left > 0 && left <= longest ? left : 0
+}
+
+/**
+ * For what may happen again only after a while. The answer tells whether it may now, and counts it when it may; what is
+ * forced always may.
+ */
+export function atMostEvery(ms: number): (force?: boolean) => boolean {
+  let last = 0
+  return (force = false) => {
+    if (!force && sinceMs(last) < ms) return false
+    last = Date.now()
+    return true
+  }
+}
+
+export interface Stretch {
+  /** Lasts from now on for so long; one that would last longer stays. */
+  begin(ms: number): void
+  end(): void
+  runs(): boolean
+  leftMs(): number
+}
+
+/** A stretch of time in which something holds. */
+export function stretch(): Stretch {
+  let begunAt = 0
+  let lastsMs = 0
+  const leftMs = (): number => Math.max(0, lastsMs - sinceMs(begunAt))
+  return {
+    begin(ms) {
+      if (ms <= leftMs()) return
+      begunAt = Date.now()
+      lastsMs = ms
+    },
+    end() {
+      lastsMs = 0
+    },
+    runs: () => leftMs() > 0,
+    leftMs,
+  }
+}
+
 export const wait = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms))
 
 /** Gives a request up that takes longer than it may. */

@@ -15,6 +15,7 @@ import { kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { endRescue } from './foreground.ts'
 import { stopPolling, stopTypingPolling } from './polling.ts'
+import { atMostEvery } from '../core/clock.ts'
 
 export function kvdQxPrepareForBackgroundV708(): void {
   guard(kvdQxFlushHistoryCacheV1)
@@ -29,12 +30,11 @@ export function kvdQxPrepareForBackgroundV708(): void {
 /** A page that closes fires several events in a row: one report is enough. */
 const betweenReportsMs = 1500
 
-let reportedAt = 0
+const mayReport = atMostEvery(betweenReportsMs)
 
 /** Reports that nobody looks at this page any more. */
 export function sendPresenceOffline(reason: string): void {
-  if (Date.now() - reportedAt < betweenReportsMs) return
-  reportedAt = Date.now()
+  if (!mayReport()) return
   kvdQxRtAnnouncePresenceV660(false)
   qxNotifyServiceWorkerState(true)
   const report = { reason, visible: 0, ts: Date.now() }

@@ -12,7 +12,7 @@ import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-ou
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
-import { sinceMs } from '../core/clock.ts'
+import { atMostEvery, sinceMs } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
 import { stateLoad } from '../core/wire/state-refresh.ts'
@@ -54,7 +54,7 @@ const loads: Load[] = [
 
 const isStateOld = (): boolean => sinceMs(stateLoad.qxLastStateAt) > 900
 
-const isDue = (load: Load): boolean => load.isDue() && Date.now() - load.startedAt > load.pauseMs
+const isDue = (load: Load): boolean => load.isDue() && sinceMs(load.startedAt) > load.pauseMs
 
 const rescues = turns()
 /** Since when the loops wait for a rescue, in ms; 0 while none holds them. */
@@ -76,7 +76,7 @@ export function endRescue(): void {
 }
 
 export function kvdQxForegroundRescueV708(): void {
-  if (heldSince && Date.now() - heldSince < abandonedMs) return kvdQxRevealForegroundUiV708()
+  if (heldSince && sinceMs(heldSince) < abandonedMs) return kvdQxRevealForegroundUiV708()
   const isNewest = rescues.begin()
   stopPolling()
   stopTypingPolling()
@@ -135,20 +135,14 @@ function showConversation(): void {
 const betweenReportsMs = 500
 const betweenResumesMs = 700
 
-let reportedAt = 0
+const mayReport = atMostEvery(betweenReportsMs)
 let resumedAt = 0
 let resumeTimer = 0
 
 /** Tells that the member is here again, and has the loops run where no rescue does. Once for a burst of events. */
 export function kvdQxResumeScreenOnline(): void {
-  if (Date.now() - reportedAt > betweenReportsMs) {
-    reportedAt = Date.now()
-    qxNotifyServiceWorkerState(true)
-  }
-  resumeTimer ||= window.setTimeout(
-    kvdQxRunResumeScreenOnlineV690,
-    Math.max(0, resumedAt + betweenResumesMs - Date.now()),
-  )
+  if (mayReport()) qxNotifyServiceWorkerState(true)
+  resumeTimer ||= window.setTimeout(kvdQxRunResumeScreenOnlineV690, Math.max(0, betweenResumesMs - sinceMs(resumedAt)))
 }
 
 function kvdQxRunResumeScreenOnlineV690(): void {

@@ -83,7 +83,7 @@ function kvdQxLifecycleRecoveryAllowedV724(reason: Entering): boolean {
   if (hasBeenAway || !(stateLoad.qxLastStateAt || stateLoad.qxStateBusy)) return true
   if (!startSettledAt) return false
   if (reason === 'online' || reason === 'timer_gap' || !stateLoad.qxLastStateAt) return true
-  return Date.now() - startSettledAt >= freshStartMs
+  return sinceMs(startSettledAt) >= freshStartMs
 }
 
 function leave(reason: string): void {

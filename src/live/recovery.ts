@@ -21,6 +21,7 @@ import { fill, html } from '../core/text.ts'
 import { kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { restartPolling, restartTypingPolling, stopPolling } from './polling.ts'
+import { atMostEvery, sinceMs } from '../core/clock.ts'
 
 const betweenRecoveriesMs = 2200
 const settleMs = 120
@@ -69,13 +70,12 @@ export function kvdQxMaybeOnlineRecoveryV357(): void {
   if (failed || kvdQxIsDefinitelyOfflineV537() || netStripShowsOffline()) kvdQxForceOnlineRecoveryV357()
 }
 
-let startedAt = 0
+const mayRecover = atMostEvery(betweenRecoveriesMs)
 let timer = 0
 
 /** Catches up with what happened without us; not again within moments, unless forced. */
 export function kvdQxForceOnlineRecoveryV357(force = false): void {
-  if (!force && Date.now() - startedAt < betweenRecoveriesMs) return
-  startedAt = Date.now()
+  if (!mayRecover(force)) return
   restartPolling()
   restartTypingPolling()
   clearTimeout(timer)
@@ -84,7 +84,7 @@ export function kvdQxForceOnlineRecoveryV357(force = false): void {
 
 function catchUp(): void {
   if (!qxCanPoll() || openingFromOutsideIsQuiet()) return
-  const isOld = !stateLoad.qxStateBusy && Date.now() - stateLoad.qxLastStateAt > freshMs
+  const isOld = !stateLoad.qxStateBusy && sinceMs(stateLoad.qxLastStateAt) > freshMs
   if (isOld || kvdQxPrivateStateNeedsRefresh()) void guardAsync(() => ask.loadState())
   if (!chat.current || messageLoad.qxMessagesBusy) return
   void guardAsync(() => ask.loadMessages(false, true))

@@ -3,6 +3,7 @@ import { appFact } from '../core/device/android-app.ts'
 import { isToken } from '../core/device/push-token.ts'
 import type { ApiResult } from '../core/records.ts'
 import { api } from '../core/wire/transport.ts'
+import { sinceMs } from '../core/clock.ts'
 
 const storedForMs = 6 * 3_600_000
 const tryAgainAfterMs = 15_000
@@ -12,7 +13,7 @@ let last = { token: '', at: 0, isStored: false, answer: Promise.resolve<ApiResul
 /** Callers that come soon after one another share a request and its answer. */
 export async function kvdQxSaveNativeFcmToken(token: string): Promise<ApiResult> {
   if (!isToken(token)) return { ok: false, err: 'bad_token' }
-  const age = Date.now() - last.at
+  const age = sinceMs(last.at)
   if (token === last.token && age < (last.isStored ? storedForMs : tryAgainAfterMs)) return last.answer
   const answer = api('native_fcm_subscribe', {
     token,

@@ -4,7 +4,7 @@
  */
 import { appFact, bridges } from '../core/device/android-app.ts'
 import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
-import { wait } from '../core/clock.ts'
+import { sinceMs, wait } from '../core/clock.ts'
 import { kvdQxAndroidWebPushForbidden, kvdQxPushMenuPlatformV769 } from '../core/device/device-platform.ts'
 import { tryRemember } from '../core/device/device-store.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
@@ -134,10 +134,10 @@ function kvdQxNativePushCall(method: string, ...values: string[]): unknown {
 
 /** The app fetches its token from afar, so it may take a while. */
 async function kvdQxNativePushWaitToken(longestMs: number): Promise<string> {
-  const end = Date.now() + longestMs
+  const askedAt = Date.now()
   for (;;) {
     const token = kvdQxPullNativeFcmTokenFromBridge()
-    if (token || Date.now() > end) return token
+    if (token || sinceMs(askedAt) > longestMs) return token
     await wait(1000)
   }
 }

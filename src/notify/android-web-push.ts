@@ -9,6 +9,7 @@ import { guardAsync } from '../core/guard.ts'
 import { pageGlobal, publish } from '../core/page.ts'
 import { kvdQxPostToAllServiceWorkersV635 } from '../core/wire/service-worker.ts'
 import { api } from '../core/wire/transport.ts'
+import { sinceMs } from '../core/clock.ts'
 
 interface CleanupResult {
   ok: boolean
@@ -48,7 +49,7 @@ export async function kvdQxDisableWebPushForNativeAndroid(reason: string, force 
   if (!kvdQxAndroidWebPushForbidden()) return { ok: false, err: 'not_android' }
   if (kvdQxNativeFcmOnlyMode()) publish(onlyAppMark, true)
   if (running) return running
-  if (!force && Date.now() - finishedAt < repeatMs) return { ok: true, skipped: 1, native_fcm_only: 1 }
+  if (!force && sinceMs(finishedAt) < repeatMs) return { ok: true, skipped: 1, native_fcm_only: 1 }
   running = cleanUp(reason)
   const result = await running
   running = undefined

@@ -7,6 +7,7 @@ import { bridges, callBridge, chatBridges } from '../core/device/android-app.ts'
 import type { Conversation } from '../core/records.ts'
 import { kvdQxPostToAllServiceWorkersV635 } from '../core/wire/service-worker.ts'
 import { num } from '../core/text.ts'
+import { nowSeconds } from '../core/chat.ts'
 
 /** Stands for a mute without an end: 1 January 2100. */
 const endlessSeconds = 4_102_444_800
@@ -16,7 +17,6 @@ let muted = new Set<number>()
 let sent: string | undefined
 
 const byNumber = (one: number, other: number): number => one - other
-const nowSeconds = (): number => Math.floor(Date.now() / 1000)
 
 /** Passes on the mutes of a new state when they differ from the last ones, and clears what has become muted. */
 export function kvdQxSyncConversationMutesV635(conversations: Conversation[]): void {

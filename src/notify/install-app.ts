@@ -9,6 +9,7 @@ import { guardAsync } from '../core/guard.ts'
 import { $, pageGlobal, publish } from '../core/page.ts'
 import { trimmed } from '../core/text.ts'
 import { ensureWorker } from './web-push.ts'
+import { sinceMs } from '../core/clock.ts'
 
 interface InstallOffer extends Event {
   prompt(): Promise<unknown>
@@ -74,7 +75,7 @@ async function kvdPelorixRegisterInstallSw(force = false): Promise<boolean | und
   if (!('serviceWorker' in navigator)) return noWorker('service_worker_unsupported')
   if (pageGlobal('__kvdPelorixSwReady') === true && !force) return true
   try {
-    const isRunning = !force && Date.now() - kvdPelorixLastRegisterAtV707 < repeatMs
+    const isRunning = !force && sinceMs(kvdPelorixLastRegisterAtV707) < repeatMs
     if (!isRunning) {
       kvdPelorixLastRegisterAtV707 = Date.now()
       if (!(await ensureWorker(force))) return undefined

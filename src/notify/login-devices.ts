@@ -20,6 +20,7 @@ import {
   noDevices,
   type LoginDevice,
 } from './login-device-rows.ts'
+import { sinceMs } from '../core/clock.ts'
 
 const freshMs = 30_000
 
@@ -27,7 +28,8 @@ const freshMs = 30_000
 interface Known {
   owner: string
   devices: readonly LoginDevice[] | null
-  freshUntil: number
+  /** In ms, 0 for never. */
+  toldAt: number
   asking?: Promise<void>
 }
 
@@ -37,7 +39,7 @@ interface Opening {
   others: boolean
 }
 
-const nothing = (): Known => ({ owner: me(), devices: null, freshUntil: 0 })
+const nothing = (): Known => ({ owner: me(), devices: null, toldAt: 0 })
 
 let known = nothing()
 let opening: Opening | undefined
@@ -97,9 +99,11 @@ function paintSummary(): void {
   if (name) name.textContent = kvdChatPreviewCurrentDeviceText(known.devices)
 }
 
+const isFresh = (): boolean => known.devices !== null && sinceMs(known.toldAt) < freshMs
+
 /** Asks the server, unless it has just answered. */
 function getDevices(): Promise<void> {
-  if (known.freshUntil > Date.now()) return Promise.resolve()
+  if (isFresh()) return Promise.resolve()
   return (known.asking ??= ask(known))
 }
 
@@ -116,7 +120,7 @@ async function ask(asker: Known): Promise<void> {
 }
 
 function keep(devices: readonly LoginDevice[] | undefined): void {
-  known = { owner: me(), devices: devices ?? null, freshUntil: devices ? Date.now() + freshMs : 0 }
+  known = { owner: me(), devices: devices ?? null, toldAt: devices ? Date.now() : 0 }
   paintSummary()
 }
 
@@ -142,8 +146,7 @@ async function load(mine: Opening): Promise<void> {
   await getDevices()
   if (opening !== mine) return
   list().ariaBusy = null
-  const isFresh = known.devices && known.freshUntil > Date.now()
-  if (!isFresh) return kvdQxSetLoginDevicesMsg('err', 'Nem sikerült betölteni az eszközlistát.')
+  if (!isFresh()) return kvdQxSetLoginDevicesMsg('err', 'Nem sikerült betölteni az eszközlistát.')
   kvdQxSetLoginDevicesMsg('', '')
   show(mine)
 }

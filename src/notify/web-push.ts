@@ -7,7 +7,7 @@ import {
   kvdPelorixIsStandalone,
   kvdQxAndroidWebPushForbidden,
 } from '../core/device/device-platform.ts'
-import { wait } from '../core/clock.ts'
+import { sinceMs, wait } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
 import { pageGlobal } from '../core/page.ts'
 import type { ApiResult, Flag } from '../core/records.ts'
@@ -144,7 +144,7 @@ export async function kvdQxPushSaveExistingSubscription(
   const subscription = await guardAsync(() => registration.pushManager.getSubscription())
   if (!subscription) return failed('no_subscription')
   const { endpoint } = subscription
-  const isShared = endpoint === lastSave.endpoint && Date.now() - lastSave.at < sharedMs && (await lastSave.answer).ok
+  const isShared = endpoint === lastSave.endpoint && sinceMs(lastSave.at) < sharedMs && (await lastSave.answer).ok
   if (!isShared) lastSave = { endpoint, at: Date.now(), answer: save(subscription, reason) }
   return lastSave.answer
 }

@@ -24,6 +24,7 @@ import { kvdQxSyncIOSSendStateSoonV331, kvdQxSyncSendStateOnInputV776, showSendA
 import { sendMsg } from '../sending/send-text.ts'
 import { installToolsPanel, kvdQxCollapseComposerToolsForTyping } from './tools-panel.ts'
 import { markTyping, stopTypingNow } from './typing-signal.ts'
+import { atMostEvery } from '../../core/clock.ts'
 
 /** Runs once, at start. */
 export function installComposer(): void {
@@ -71,13 +72,12 @@ function onEdit(): void {
 }
 
 const pruneEveryMs = 1200
-let prunedAt = 0
+const mayPrune = atMostEvery(pruneEveryMs)
 
 /** The phone's web view is slow: while the member writes, polling rests and the log stays short. */
 function stayLight(): void {
   markTypingHot()
-  if (Date.now() - prunedAt <= pruneEveryMs) return
-  prunedAt = Date.now()
+  if (!mayPrune()) return
   ask.kvdQxScheduleAndroidLivePruneV832(90)
 }
 

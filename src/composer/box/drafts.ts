@@ -12,6 +12,7 @@ import { forget, recall, remember } from '../../core/device/device-store.ts'
 import { same } from '../../core/names.ts'
 import { refreshComposer } from './composer-size.ts'
 import { composerInput, composerMaxLength, kvdQxMoveCaretToEnd, withoutHalfSign } from './rich-input.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 /** Phones write slowly while their keyboard works. */
 const delayMs = { phone: 360, desktop: 260 }
@@ -95,7 +96,7 @@ export function textTypedIn(conversationId: number): void {
   waitingSince ||= Date.now()
   clearTimeout(timer)
   const delay = kvdQxIsMobileSendLike() ? delayMs.phone : delayMs.desktop
-  timer = window.setTimeout(saveDraft, Math.min(delay, Math.max(0, waitingSince + longestWaitMs - Date.now())))
+  timer = window.setTimeout(saveDraft, Math.min(delay, Math.max(0, longestWaitMs - sinceMs(waitingSince))))
 }
 
 function claim(conversationId: number): void {

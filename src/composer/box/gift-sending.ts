@@ -11,6 +11,7 @@ import { sendIntent } from './composer-guards.ts'
 import { mediaSend, tellBusy } from '../media/media-send.ts'
 import { nonceOf, type OfflineQueueItem } from '../sending/send-queue.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 const afterTextPressMs = 1000
 const afterTextSendMs = 650
@@ -36,7 +37,7 @@ function kvdQxCanStartQuickGiftV1(press: Event): boolean {
   const { kvdQxComposerComposingV1, kvdQxComposerPendingInputV1, kvdQxSendPointerIntentV1, kvdQxLastNonGiftSendV1 } =
     sendIntent
   const isLately = (moment: { cid: number; at: number } | null, ms: number): boolean =>
-    moment?.cid === chat.current && Date.now() - moment.at < ms
+    moment?.cid === chat.current && sinceMs(moment.at) < ms
   // The second click of a double one counts 2.
   const isSingleClick = press.type === 'click' && (press as MouseEvent).detail < 2
   const isOnButton = press.target instanceof Node && page.send?.contains(press.target) === true

@@ -16,6 +16,7 @@ import {
   kvdQxReactionAndroidOwnerV793,
 } from './keyboard.ts'
 import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
+import { sinceMs, stretch } from '../../core/clock.ts'
 
 const longestTapMs = 1800
 const farthestTapPx = 28
@@ -51,7 +52,8 @@ interface HeldLink {
 let tap: Tap | null = null
 let heldLink: HeldLink | null = null
 let lastClicked: HTMLElement | null = null
-let nativeClickUntil = 0
+/** After a click of ours. */
+const awaitsNativeClick = stretch()
 let clicking = false
 
 /** The member is writing on a phone. */
@@ -81,7 +83,7 @@ export function kvdQxBindReactionKeepKeyboardV355(): void {
 /** The conversation is left: nothing is held any more. */
 export function kvdQxCancelReactionKeyboardHoldV553(): void {
   tap = null
-  nativeClickUntil = 0
+  awaitsNativeClick.end()
   keyboardHold.selection = null
 }
 
@@ -192,11 +194,11 @@ function heldUntilMenuOpened(element: Element | null): boolean {
 function finishTap(release: Event, pressed: Tap, point: Point): void {
   tap = null
   const moved = Math.max(Math.abs(point.clientX - pressed.x), Math.abs(point.clientY - pressed.y))
-  const late = Date.now() - pressed.at > longestTapMs
+  const late = sinceMs(pressed.at) > longestTapMs
   if (!release.cancelable || !pressed.target.isConnected || late || moved > farthestTapPx) return
   swallow(release)
   lastClicked = pressed.target
-  nativeClickUntil = Date.now() + nativeClickMs
+  awaitsNativeClick.begin(nativeClickMs)
   kvdQxDispatchReactionClickV552(pressed.target)
   kvdQxComposerLayoutSyncV780('reaction-tap')
 }
@@ -227,7 +229,7 @@ function onMouseDown(press: MouseEvent): void {
 
 /** The browser's own click after ours would do the same thing twice. */
 function onClick(click: MouseEvent): void {
-  if (clicking || click.detail === 0 || Date.now() > nativeClickUntil) return
+  if (clicking || click.detail === 0 || !awaitsNativeClick.runs()) return
   if (lastClicked?.contains(elementOf(click))) swallow(click)
 }
 

@@ -13,11 +13,10 @@ import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
 import { composerSelection, selectInComposer } from './insert-text.ts'
 import { kvdQxMoveCaretToEnd } from './rich-input.ts'
 import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
+import { stretch } from '../../core/clock.ts'
 
 const sendLeaseMs = 2500
 const largestTouchWindowPx = 760
-
-const now = (): number => Date.now()
 
 /** A conversation is open with the composer of a phone. */
 export function kvdQxIsMobileComposerSurfaceV780(): boolean {
@@ -49,18 +48,19 @@ export function focusComposer(): void {
   if (!hasCaret && kvdQxComposerReallyFocusedV780()) kvdQxMoveCaretToEnd(page.inp)
 }
 
-let sendLeaseUntil = 0
+const sendLease = stretch()
 
 /** For each press on the send button: with something to send or to save the box keeps the focus. */
 export function kvdQxArmSendComposerFocusLeaseV797(press: Event): void {
   if (!kvdQxComposerFocusActiveV780()) return
   const ready = chat.kvdPelorixEditTarget !== null || kvdQxComposerHasSendPayloadV671()
-  sendLeaseUntil = ready ? now() + sendLeaseMs : 0
-  if (ready) press.preventDefault()
+  if (!ready) return sendLease.end()
+  sendLease.begin(sendLeaseMs)
+  press.preventDefault()
 }
 
 export const kvdQxSendComposerFocusLeaseActiveV797 = (): boolean =>
-  kvdQxIsMobileComposerSurfaceV780() && now() < sendLeaseUntil
+  kvdQxIsMobileComposerSurfaceV780() && sendLease.runs()
 
 /** Answers whether the box has the focus. */
 export function kvdQxRestoreSendComposerFocusV797(reason = 'send-focus'): boolean {

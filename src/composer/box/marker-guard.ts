@@ -7,6 +7,7 @@ import { page } from '../../core/page.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
 import { refreshComposer } from './composer-size.ts'
 import { composerInput } from './rich-input.ts'
+import { stretch, type Stretch } from '../../core/clock.ts'
 
 const longestMenuMs = 120_000
 const leastWindDownMs = 400
@@ -17,7 +18,8 @@ interface Guard {
   content: Node[]
   markup: string
   caret: number
-  until: number
+  /** Nothing gets into the box. */
+  holds: Stretch
 }
 
 let guarded: Guard | null = null
@@ -28,16 +30,18 @@ export function kvdQxArmMarkerDeleteGuardV604(): void {
   const box = page.inp
   if (!box) return
   clearTimeout(endTimer)
+  const holds = stretch()
+  holds.begin(longestMenuMs)
   guarded = {
     conversation: chat.current,
     content: [...box.cloneNode(true).childNodes],
     markup: box.innerHTML,
     caret: kvdQxComposerCaretOffsetV604(),
-    until: Date.now() + longestMenuMs,
+    holds,
   }
 }
 
-const kvdQxMarkerDeleteGuardActiveV604 = (): boolean => guarded !== null && Date.now() < guarded.until
+const kvdQxMarkerDeleteGuardActiveV604 = (): boolean => guarded?.holds.runs() ?? false
 
 function kvdQxMarkerDeleteGuardRestoreV604(): void {
   const box = page.inp
@@ -52,7 +56,8 @@ function kvdQxMarkerDeleteGuardRestoreV604(): void {
 export function kvdQxMarkerDeleteGuardFinishV604(ms = 0): void {
   if (!guarded) return
   const wait = Math.max(leastWindDownMs, ms || 900)
-  guarded.until = Date.now() + wait
+  guarded.holds.end()
+  guarded.holds.begin(wait)
   clearTimeout(endTimer)
   for (const delay of [0, 50, 140, 320, Math.max(380, wait - 40)]) setTimeout(kvdQxMarkerDeleteGuardRestoreV604, delay)
   endTimer = window.setTimeout(() => {

@@ -4,7 +4,7 @@
  */
 import { fresh } from '../../core/wire/api-request.ts'
 import { chat } from '../../core/chat.ts'
-import { wait } from '../../core/clock.ts'
+import { sinceMs, wait } from '../../core/clock.ts'
 import { inHomeMode, qxPageVisible } from '../../core/page.ts'
 import { kvdQxRtPoke } from '../../core/wire/realtime-channel.ts'
 import { composerShowsText } from './rich-input.ts'
@@ -25,7 +25,7 @@ export function setTyping(typing: boolean, force = false): void {
     if (!typing) resetTypingSignal()
     return
   }
-  const sinceLast = Date.now() - lastSentAt
+  const sinceLast = sinceMs(lastSentAt)
   if (typing === on && (!force || sinceLast < (typing ? repeatOnMs : repeatOffMs))) return
   const changed = typing !== on
   on = typing

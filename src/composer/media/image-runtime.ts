@@ -5,7 +5,7 @@
 import { guardAsync } from '../../core/guard.ts'
 import { pageGlobal } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
-import type { SendAnswer } from '../sending/send-request.ts'
+import type { SendAnswer } from '../sending/send-answer.ts'
 import type { SoundIntent } from '../sound/sounds.ts'
 
 export const photoDatabase = 'kvd_qxchat_photo_outbox_v1'

@@ -3,7 +3,7 @@
  * the page can read or with a token, for which the page then fetches them piece by piece.
  */
 import { chat } from '../../core/chat.ts'
-import { wait } from '../../core/clock.ts'
+import { sinceMs, wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { kvdQxConversationIntentGeneration, kvdQxConversationIntentOwnedV791 } from '../../core/model/intent.ts'
 import { page, pageGlobal, publish } from '../../core/page.ts'
@@ -125,12 +125,11 @@ function kvdQxQueueKeyboardMediaFile(file: File): boolean {
 }
 
 function isRepeated(key: string): boolean {
-  const now = Date.now()
   for (const [known, at] of kvdQxKeyboardMediaRecentKeys) {
-    if (now - at >= sameWithinMs) kvdQxKeyboardMediaRecentKeys.delete(known)
+    if (sinceMs(at) >= sameWithinMs) kvdQxKeyboardMediaRecentKeys.delete(known)
   }
   if (kvdQxKeyboardMediaRecentKeys.has(key)) return true
-  kvdQxKeyboardMediaRecentKeys.set(key, now)
+  kvdQxKeyboardMediaRecentKeys.set(key, Date.now())
   return false
 }
 

@@ -3,7 +3,7 @@
  * from here for everything that concerns the chat. It holds them beyond the life of the page.
  */
 import { chat, me } from '../../core/chat.ts'
-import { siteTime } from '../../core/clock.ts'
+import { sinceMs, siteTime } from '../../core/clock.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { kvdQxStateCacheOwns } from '../../core/model/friend-gate.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
@@ -31,7 +31,7 @@ import { pickedMedia } from './picked-media.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
 import { clearReply } from '../box/reply-bar.ts'
 import { updateMobileSendIcon } from '../box/send-button.ts'
-import { verdictOf } from '../sending/send-request.ts'
+import { verdictOf } from '../sending/send-answer.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 
 let kvdPhotoOutbox: PhotoOutbox | undefined
@@ -141,7 +141,7 @@ const justPickedMs = 3000
 
 function paintPhoto(job: PhotoOutboxJob): void {
   if (!hooks.owns(job) || job.cid !== chat.current || !isChatView()) return
-  if (Date.now() - job.at < justPickedMs) forceLogBottom(false, true)
+  if (sinceMs(job.at) < justPickedMs) forceLogBottom(false, true)
   const message = photoMessage(job)
   if (!job.error && !job.storageUnavailable) return showWaitingPicture(message)
   // Alone, with the reason under it.

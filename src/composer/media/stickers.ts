@@ -14,7 +14,7 @@ import { isChatView } from '../../message-view/log/log-scroll.ts'
 import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from '../../store/local-owner.ts'
 import { takeOverSend } from '../sending/confirmed-sends.ts'
 import { composerSelection, kvdQxInsertComposerText } from '../box/insert-text.ts'
-import type { SendAnswer } from '../sending/send-request.ts'
+import type { SendAnswer } from '../sending/send-answer.ts'
 
 /** What the page offers in return. */
 export interface StickerKeyboard {

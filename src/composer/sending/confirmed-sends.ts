@@ -12,7 +12,7 @@ import { kvdQxRenderConfirmedMediaBatchV770 } from '../../message-view/media/con
 import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { dropPreviews, kvdQxOfflineRemoveRenderedRowV772, rowOfNonce } from './queued-rows.ts'
-import type { SendAnswer } from './send-request.ts'
+import type { SendAnswer } from './send-answer.ts'
 
 export interface SendFollower {
   /** The server has the message. May answer a fuller copy, which is then drawn. */

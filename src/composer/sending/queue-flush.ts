@@ -2,7 +2,7 @@
  * Sends what the queue holds: one message at a time, in the order of writing. The answer decides whether an item is
  * done, refused, or waits for another attempt; the server stores a message once however often it arrives.
  */
-import { wait } from '../../core/clock.ts'
+import { msUntil, wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
@@ -22,11 +22,14 @@ import {
   type OfflineQueueItem,
 } from './send-queue.ts'
 import { tellOfRefusal } from './send-refusals.ts'
-import { sendFileItem, sendTextItem, serverTroubles, verdictOf, type SendAnswer } from './send-request.ts'
+import { serverTroubles, verdictOf, type SendAnswer } from './send-answer.ts'
+import { sendFileItem, sendTextItem } from './send-request.ts'
 
 const offlineWaitMs = 5000
 const uncertainWaitMs = 2800
 const longestWaitMs = 60_000
+/** A random part keeps many devices from coming back at the same moment. */
+const spreadMs = 500
 
 /** A file that takes longer goes on beside what was written after it. */
 const longestHoldUpMs = 8000
@@ -142,17 +145,18 @@ async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
 const troubles = new Map<string, number>()
 const troublesThatHoldBack = 5
 
+const retryIn = (item: OfflineQueueItem): number => msUntil(num(item.next_retry_at), longestWaitMs + spreadMs)
+
 /** The oldest item that may go now. What waits for its next attempt holds back what was written after it there. */
 function nextDue(
   queue: readonly OfflineQueueItem[],
   tried: ReadonlySet<string> = new Set(),
 ): OfflineQueueItem | undefined {
-  const now = Date.now()
   const heldBack = new Set<number>()
   const inOrder = [...queue].sort((one, other) => one.created_at - other.created_at)
   return inOrder.find((item) => {
     const nonce = nonceOf(item)
-    if (num(item.next_retry_at) > now) {
+    if (retryIn(item)) {
       if ((troubles.get(nonce) ?? 0) <= troublesThatHoldBack) heldBack.add(item.conversation_id)
       return false
     }
@@ -195,8 +199,7 @@ export function kvdQxOfflineMarkRetry(nonce: string, code = '', baseMs = 2500): 
   if (!queued) return 0
   const attempt = Math.max(0, num(queued.retry_count)) + 1
   const grown = Math.round(Math.max(1200, baseMs) * 1.75 ** Math.min(6, attempt - 1))
-  // A random part keeps many devices from coming back at the same moment.
-  const wait = Math.min(longestWaitMs, grown) + Math.floor(Math.random() * 500)
+  const wait = Math.min(longestWaitMs, grown) + Math.floor(Math.random() * spreadMs)
   const err = (code || 'válasz ellenőrzése').slice(0, 80)
   changeQueueItem(nonce, { retry_count: attempt, next_retry_at: Date.now() + wait, err })
   return wait
@@ -204,8 +207,7 @@ export function kvdQxOfflineMarkRetry(nonce: string, code = '', baseMs = 2500): 
 
 /** Time until the first waiting item is due, in ms; 0 when none waits. */
 function nearestWait(items: readonly OfflineQueueItem[]): number {
-  const now = Date.now()
-  const waits = items.map((item) => num(item.next_retry_at) - now).filter((wait) => wait > 0)
+  const waits = items.map(retryIn).filter(Boolean)
   return waits.length ? Math.min(...waits) : 0
 }
 

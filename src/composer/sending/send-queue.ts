@@ -123,7 +123,8 @@ function withItem(queue: OfflineQueueItem[], item: OfflineQueueItem): OfflineQue
 }
 
 export function putBackLostItems(now = Date.now()): void {
-  for (const [nonce, { at }] of justStored) if (isOver(nonce) || now - at > tabsAgreeMs) justStored.delete(nonce)
+  for (const [nonce, { at }] of justStored)
+    if (isOver(nonce) || Math.abs(now - at) > tabsAgreeMs) justStored.delete(nonce)
   if (!justStored.size) return
   const queue = kvdQxOfflineQueueLoad()
   const known = new Map(queue.map((item) => [nonceOf(item), item]))

@@ -1,27 +1,14 @@
 /**
- * The one request that brings a message to the server, in its forms for texts and files, and what its answer means
- * for the message.
+ * The one request that brings a message to the server, in its forms for texts and files. What its answer means for the
+ * message stands in send-answer.ts.
  */
-import {
-  kvdQxIsOfflineApiError,
-  kvdQxIsUncertainDeliveryApiError,
-  sessionEndings,
-} from '../../core/wire/api-failures.ts'
 import { kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
-import type { ApiResult, Message } from '../../core/records.ts'
 import { api, apiForm } from '../../core/wire/transport.ts'
 import { stillOf } from '../media/film-still.ts'
 import { kvdQxMaybeCompressImageFile } from '../media/image-runtime.ts'
 import { kvdQxOfflineMediaGet } from './media-files.ts'
+import type { SendAnswer } from './send-answer.ts'
 import { nonceOf, type OfflineQueueItem } from './send-queue.ts'
-
-export type SendAnswer = ApiResult & {
-  /** What the server has stored. */
-  message?: Message
-  link_preview_pending?: unknown
-  /** The message has been deleted since; `message` is its marker, if the member still sees one. */
-  duplicate_deleted?: unknown
-}
 
 /** A recorded voice carries its length in seconds. */
 export type VoiceFile = File & { _kvdVoiceDuration?: number }
@@ -56,20 +43,4 @@ export async function sendFile(item: OfflineQueueItem, file: VoiceFile): Promise
   const still = !seconds && (await stillOf(file))
   if (still) form.set('still', still, 'still.jpg')
   return apiForm('send', form)
-}
-
-/**
- * sent: the server has it. offline: it never arrived. uncertain: it may have arrived, or may at the next attempt.
- * refused: it never will.
- */
-export type Verdict = 'sent' | 'offline' | 'uncertain' | 'refused'
-
-/** Troubles of the server that pass. */
-export const serverTroubles = ['server_error', 'db_busy']
-
-export function verdictOf(answer: SendAnswer): Verdict {
-  if (answer.ok) return 'sent'
-  if (kvdQxIsOfflineApiError(answer)) return 'offline'
-  const passes = answer.retry || [...sessionEndings, ...serverTroubles].includes(answer.err ?? '')
-  return passes || kvdQxIsUncertainDeliveryApiError(answer) ? 'uncertain' : 'refused'
 }

@@ -7,6 +7,7 @@ import { recall, remember } from '../../core/device/device-store.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { page, qxPageVisible } from '../../core/page.ts'
 import { kvdQxReadIsSlowV709 } from '../../core/wire/read-speed.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 export interface SoundSnapshot {
   /** The signed-in member, '' for none. */
@@ -75,7 +76,7 @@ export function createChatSounds({ snapshot, address }: Options): ChatSounds {
   const playing = new Set<AudioBufferSourceNode>()
   /** Cues that wait for their sound. */
   let waiting = 0
-  let typingCue: { stamp: SoundSnapshot; until: number; source?: AudioBufferSourceNode } | null = null
+  let typingCue: { stamp: SoundSnapshot; heardAt: number; source?: AudioBufferSourceNode } | null = null
 
   const now = (): SoundSnapshot => guard(snapshot, nobody)
 
@@ -146,7 +147,7 @@ export function createChatSounds({ snapshot, address }: Options): ChatSounds {
     watchTimer ||= window.setInterval(() => {
       if (!playing.size && !typingCue && !waiting) endWatch()
       else if (!allowed(stamp)) stop()
-      else if (typingCue && Date.now() > typingCue.until) stopTyping()
+      else if (typingCue && sinceMs(typingCue.heardAt) > typingLastsMs) stopTyping()
     }, watchEveryMs)
   }
 
@@ -156,19 +157,19 @@ export function createChatSounds({ snapshot, address }: Options): ChatSounds {
   }
 
   async function startTyping(stamp: SoundSnapshot): Promise<void> {
-    const cue = { stamp, until: Date.now() + typingLastsMs } as NonNullable<typeof typingCue>
+    const cue = { stamp, heardAt: Date.now() } as NonNullable<typeof typingCue>
     typingCue = cue
     watch(stamp)
     const sound = await loadSound(address('typing'))
     if (typingCue !== cue) return
-    if (sound && Date.now() <= cue.until && allowed(stamp)) cue.source = play(sound, true)
+    if (sound && sinceMs(cue.heardAt) <= typingLastsMs && allowed(stamp)) cue.source = play(sound, true)
     else stopTyping()
   }
 
   function typing(on: boolean, receipt: TypingReceipt = intent()): void {
     if (receipt.token !== generation || !sameMoment(receipt.stamp, now())) return
     if (!on || !allowed(receipt.stamp)) return stopTyping()
-    if (typingCue && sameMoment(typingCue.stamp, receipt.stamp)) typingCue.until = Date.now() + typingLastsMs
+    if (typingCue && sameMoment(typingCue.stamp, receipt.stamp)) typingCue.heardAt = Date.now()
     else void startTyping(receipt.stamp)
   }
 
@@ -183,10 +184,10 @@ export function createChatSounds({ snapshot, address }: Options): ChatSounds {
     if (!cue.eligible) return null
     void loadSound(file)
     return (overlay) => {
-      const latest = Date.now() + latestGiftMs
+      const begunAt = Date.now()
       if (cue.consumed) return
       cue.consumed = true
-      void playWhenLoaded(cue, file, () => overlay.isConnected && Date.now() <= latest)
+      void playWhenLoaded(cue, file, () => overlay.isConnected && sinceMs(begunAt) <= latestGiftMs)
     }
   }
 

@@ -10,6 +10,7 @@ import {
   kvdQxStopVoiceRecording,
   kvdQxVoiceRecorderState as recorder,
 } from './voice-recorder.ts'
+import { sinceMs, stretch } from '../../core/clock.ts'
 
 /** Less would hold no sound at all. */
 const shortestMs = 360
@@ -17,7 +18,8 @@ const shortestMs = 360
 const clickOfTouchMs = 900
 
 let heldPointer: number | undefined
-let ignoreClicksUntil = 0
+/** After a touch, whose click is none. */
+const touched = stretch()
 
 export function installVoiceButton(): void {
   const button = page.voiceRecBtn
@@ -29,7 +31,7 @@ export function installVoiceButton(): void {
   // The browser's own menu for a held finger would end the hold.
   button.addEventListener('contextmenu', (menu) => heldPointer !== undefined && menu.preventDefault())
   button.addEventListener('click', () => {
-    if (Date.now() < ignoreClicksUntil) return
+    if (touched.runs()) return
     if (recorder.mediaRecorder) kvdQxStopVoiceRecording()
     else if (recorder.file) kvdQxVoiceRecorderOpenSheet()
     else void kvdQxStartVoiceRecording()
@@ -40,7 +42,7 @@ function kvdQxVoiceHoldStart(press: PointerEvent): void {
   if (press.pointerType === 'mouse' || press.button > 0) return
   press.preventDefault()
   heldPointer = press.pointerId
-  ignoreClicksUntil = Date.now() + clickOfTouchMs
+  touched.begin(clickOfTouchMs)
   if (!recorder.file) void kvdQxStartVoiceRecording()
 }
 
@@ -48,13 +50,13 @@ function kvdQxVoiceHoldStart(press: PointerEvent): void {
 function kvdQxVoiceHoldStop({ pointerId }: PointerEvent, isCancelled: boolean): void {
   if (heldPointer !== pointerId) return
   heldPointer = undefined
-  ignoreClicksUntil = Date.now() + clickOfTouchMs
+  touched.begin(clickOfTouchMs)
   const { mediaRecorder, startedAt, file } = recorder
   if (isCancelled) {
     // A finished recording is none of this press's business.
     if (!file) kvdQxCancelVoiceRecording()
   } else if (mediaRecorder) {
     const stop = () => recorder.mediaRecorder === mediaRecorder && kvdQxStopVoiceRecording()
-    setTimeout(stop, startedAt + shortestMs - Date.now())
+    setTimeout(stop, shortestMs - sinceMs(startedAt))
   }
 }

@@ -17,6 +17,7 @@ import {
 } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { kvdQxMarkConversationReadLocal } from '../reading/read-marks.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 const quietMs = 14_000
 const longestWaitMs = 15_000
@@ -27,7 +28,7 @@ const fullLoadMs = 650
 const callEndLine = /^☎\uFE0F?\s*(?:h[íi]v[áa]s v[ée]ge|h[íi]v[áa]s megszakadt|foglalt|elutas[íi]tott)/iu
 
 /** Conversations whose call has just ended, with their newest message at that moment. */
-const quiet = new Map<number, { until: number; lastId: number }>()
+const quiet = new Map<number, { since: number; lastId: number }>()
 
 export function installCallEvents(): void {
   addEventListener('KVDVoiceCallEnded', (event) => callEnded(detailOf(event)))
@@ -47,7 +48,7 @@ function callEnded(detail: Record<string, unknown>): void {
     quiet.delete(id)
     return kvdQxRequestCallEndRefreshV690(id, 0)
   }
-  quiet.set(id, { until: Date.now() + quietMs, lastId: num(conversationById(id)?.last?.id) })
+  quiet.set(id, { since: Date.now(), lastId: num(conversationById(id)?.last?.id) })
   kvdQxMarkConversationReadLocal(id)
   kvdQxApplyCallEndQuietToState()
   if (!chat.current) ask.renderHome()
@@ -57,8 +58,8 @@ function callEnded(detail: Record<string, unknown>): void {
 
 /** For every new state: what is unread because of a call alone counts as read. */
 export function kvdQxApplyCallEndQuietToState(): void {
-  for (const [id, { until, lastId }] of quiet) {
-    if (until < Date.now()) quiet.delete(id)
+  for (const [id, { since, lastId }] of quiet) {
+    if (sinceMs(since) > quietMs) quiet.delete(id)
     const conversation = conversationById(id)
     if (!quiet.has(id) || !conversation?.unread) continue
     const { last } = conversation

@@ -14,6 +14,7 @@ import { page } from '../../core/page.ts'
 import { stateLoad } from '../../core/wire/state-refresh.ts'
 import { build, html } from '../../core/text.ts'
 import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 const unavailable = 'Ez a felhasználó nem elérhető.'
 const readonly = 'Csak olvasás'
@@ -75,7 +76,7 @@ function unlock(box: ComposerInput): void {
   qxRestoreDraftFor(chat.current)
   const { conversation, at } = interrupted
   interrupted = { conversation: 0, at: 0 }
-  if (!conversation || conversation !== chat.current || Date.now() - at > momentMs) return
+  if (!conversation || conversation !== chat.current || sinceMs(at) > momentMs) return
   if (document.activeElement !== document.body) return
   focusComposer()
   kvdQxMoveCaretToEnd(page.inp!)

@@ -3,7 +3,7 @@
  * and looks after the message that was just sent until its picture is there.
  */
 import { chat } from '../../core/chat.ts'
-import { wait, whenIdle } from '../../core/clock.ts'
+import { sinceMs, wait, whenIdle } from '../../core/clock.ts'
 import { qxPageVisible } from '../../core/page.ts'
 import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import type { ApiResult } from '../../core/records.ts'
@@ -33,7 +33,7 @@ export function kvdQxLinkPreviewWorkerKickV691(delayMs = 0): void {
 
 async function work(): Promise<void> {
   if (isBusy || !qxCanPoll()) return
-  const age = Date.now() - askedAt
+  const age = sinceMs(askedAt)
   if (age < shortestPauseMs) return kvdQxLinkPreviewWorkerKickV691(pauseMs - age)
   askedAt = Date.now()
   isBusy = true
@@ -59,7 +59,7 @@ let startupState: 'waiting' | 'queued' | 'done' | undefined
 export function kvdQxLinkPreviewStartupKickV745(): void {
   if (startupState === 'queued') return
   if (startupState === 'done') {
-    if (qxPageVisible() && Date.now() - askedAt >= wakePauseMs) kvdQxLinkPreviewWorkerKickV691()
+    if (qxPageVisible() && sinceMs(askedAt) >= wakePauseMs) kvdQxLinkPreviewWorkerKickV691()
     return
   }
   if (!startupState) {

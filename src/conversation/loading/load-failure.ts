@@ -12,6 +12,7 @@ import { kvdQxScheduleCriticalRetryV709 } from './critical-retry.ts'
 import type { Load } from './load-plan.ts'
 import { qxRenderCachedMessages } from '../opening/local-paint.ts'
 import { kvdQxKeepUiOnOffline } from '../opening/offline-view.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 /** A failure of a small load says nothing new so soon after another. */
 const quietMs = 4000
@@ -21,7 +22,7 @@ let failedAt = 0
 
 export function showLoadFailure({ conversation, full }: Load, answer: ApiResult): void {
   kvdQxScheduleCriticalRetryV709('messages', conversation)
-  const isRepeated = !full && Date.now() - failedAt <= quietMs
+  const isRepeated = !full && sinceMs(failedAt) <= quietMs
   const hasRows = messageRows().length > 0
   if (hasRows || !isRepeated) failedAt = Date.now()
   if (hasRows || isRepeated) return

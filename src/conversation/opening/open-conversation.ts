@@ -14,7 +14,7 @@ import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { ask, type OpenOptions } from '../../core/ask.ts'
 import { chat, conversationById } from '../../core/chat.ts'
 import { qxNotifyServiceWorkerState } from '../../core/wire/client-state.ts'
-import { whenIdle } from '../../core/clock.ts'
+import { sinceMs, whenIdle } from '../../core/clock.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { recall } from '../../core/device/device-store.ts'
 import { kvdChatFriendBlocksOpen } from '../../core/model/friend-gate.ts'
@@ -93,7 +93,7 @@ function mayLeaveHome({ userInitiatedV829: byMember, allowPinnedOpenV829: allowe
 
 /** On screen, or on its way there since a moment ago: a second tap. */
 const isOpenAlready = (id: number): boolean =>
-  chat.current === id && !inHomeMode() && (!chat.qxOpeningConv || Date.now() - startedAt < repeatMs)
+  chat.current === id && !inHomeMode() && (!chat.qxOpeningConv || sinceMs(startedAt) < repeatMs)
 
 /** The conversation on screen keeps what was written in it, and its rows for a quick return. */
 function leaveConversation(): void {

@@ -4,7 +4,7 @@
  */
 import { ask } from '../../core/ask.ts'
 import { chat, conversationById } from '../../core/chat.ts'
-import { wait } from '../../core/clock.ts'
+import { sinceMs, stretch, wait } from '../../core/clock.ts'
 import { conversationIn } from '../../core/model/conversations.ts'
 import { recall } from '../../core/device/device-store.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
@@ -49,10 +49,10 @@ const freshStateMs = 1000
 
 let running: Opening | undefined
 let last = { conversation: 0, message: 0, at: 0 }
-let quietUntil = 0
+const quiet = stretch()
 
 /** It loads what it needs: others don't load state and messages beside it. */
-export const openingFromOutsideIsQuiet = (): boolean => Date.now() < quietUntil
+export const openingFromOutsideIsQuiet = (): boolean => quiet.runs()
 
 export function installOpensFromOutside(): void {
   publish('qxHandlePushOpenMessage', qxHandlePushOpenMessage)
@@ -143,7 +143,7 @@ export async function qxOpenConversationFromPush(
   const opening = openingFor(payload)
   const { conversation } = opening
   if (!conversation) return false
-  quietUntil = Math.max(quietUntil, Date.now() + quietMs)
+  quiet.begin(quietMs)
 
   for (let other = running; other; other = running) {
     if (other.conversation === conversation) {
@@ -189,7 +189,7 @@ const isPainted = (message: number): boolean => message > 0 && message <= chat.l
 /** The same notification may arrive by two ways. */
 const wasJustOpened = ({ conversation, message }: Opening): boolean =>
   last.conversation === conversation &&
-  Date.now() - last.at < repeatMs &&
+  sinceMs(last.at) < repeatMs &&
   (!message || message === last.message || isPainted(message))
 
 const isOnScreen = (conversation: number): boolean => chat.current === conversation && !inHomeMode()
@@ -197,7 +197,7 @@ const isOnScreen = (conversation: number): boolean => chat.current === conversat
 async function open(opening: Opening, explicit: boolean): Promise<boolean> {
   const { conversation, isWanted } = opening
   if (!(await pageShows())) {
-    quietUntil = 0
+    quiet.end()
     return false
   }
   if (!isWanted()) return false
@@ -238,9 +238,9 @@ function pageShows(): Promise<boolean> {
  * so for one the state that has just come will do.
  */
 async function becomesKnown(conversation: number, explicit: boolean): Promise<boolean> {
-  const deadline = Date.now() + longestUnknownMs
-  let hasAsked = !explicit && Date.now() - stateLoad.qxLastStateAt < freshStateMs
-  while (!conversationById(conversation) && Date.now() < deadline) {
+  const askedAt = Date.now()
+  let hasAsked = !explicit && sinceMs(stateLoad.qxLastStateAt) < freshStateMs
+  while (!conversationById(conversation) && sinceMs(askedAt) < longestUnknownMs) {
     // A failed load decides nothing, and is tried again while there is a network.
     const isTriedAgain = hasAsked && stateLoad.qxStateFailCount > 0 && !kvdQxIsDefinitelyOfflineV537()
     if (stateLoad.qxStateBusy || isTriedAgain) await wait(lookAgainMs)

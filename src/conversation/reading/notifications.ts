@@ -3,7 +3,7 @@
  * What was read is cleared a little later and for the newest conversation only, since reading calls for it often.
  */
 import { bridges, callBridge, type Bridge } from '../../core/device/android-app.ts'
-import { whenIdle } from '../../core/clock.ts'
+import { sinceMs, whenIdle } from '../../core/clock.ts'
 import { conversationIn } from '../../core/model/conversations.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { kvdQxPostToAllServiceWorkersV635, tellServiceWorker } from '../../core/wire/service-worker.ts'
@@ -46,7 +46,7 @@ const idsOf = (id: number) => ({ conversation_id: id, conv_id: id, chat_id: id }
 /** For a conversation that the member has in front of them; any other keeps its notifications. */
 export function qxClearPushForConversation(id: number): void {
   if (!id || !kvdQxCanMarkRead(id)) return
-  if (last.conversation === id && Date.now() - last.at < repeatMs) return
+  if (last.conversation === id && sinceMs(last.at) < repeatMs) return
   wanted = id
   if (isWaiting) return
   isWaiting = true
@@ -70,9 +70,8 @@ const clearedInApp = new Map<number, number>()
 const toldServer = new Map<number, number>()
 
 function isDue(times: Map<number, number>, id: number, interval: number): boolean {
-  const now = Date.now()
-  if (now - (times.get(id) ?? 0) < interval) return false
-  times.set(id, now)
+  if (sinceMs(times.get(id) ?? 0) < interval) return false
+  times.set(id, Date.now())
   return true
 }
 

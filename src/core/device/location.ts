@@ -4,7 +4,7 @@
  * most once a month.
  */
 import { bridges, callBridge, deviceBridges, kvdQxChatOpenNativeLikely } from './android-app.ts'
-import { wait, whenIdle } from '../clock.ts'
+import { atMostEvery, sinceMs, stretch, wait, whenIdle } from '../clock.ts'
 import { recall, tryRemember } from './device-store.ts'
 import { followers } from '../followers.ts'
 import { kvdQxChatOpenGpsPayload, type GpsPayload } from './gps-position.ts'
@@ -44,10 +44,10 @@ const positionMethods = [
   'lastKnownLocation',
 ]
 
-let readyAt = 0
+const quiet = stretch()
 let timer = 0
 let reporting = false
-let lastReportAt = 0
+const mayReport = atMostEvery(betweenReportsMs)
 
 const reported = followers()
 /** Runs after each report that the site has taken. */
@@ -56,7 +56,7 @@ export const onLocationReported = reported.add
 /** Arms the first report; none goes out before the start has settled. */
 export function startLocationReports(): void {
   doors.kvdQxScheduleLocationRefreshV667 = kvdQxScheduleLocationRefreshV667
-  readyAt = Date.now() + quietAfterStartMs
+  quiet.begin(quietAfterStartMs)
   kvdQxScheduleLocationRefreshV667('boot', quietAfterStartMs)
 }
 
@@ -64,15 +64,13 @@ export function startLocationReports(): void {
 export function kvdQxScheduleLocationRefreshV667(reason: string, delay: number): void {
   clearTimeout(timer)
   const report = () => void kvdQxRefreshDeviceLocationOnChatOpen(reason)
-  timer = window.setTimeout(() => whenIdle(report, 3000), Math.max(delay, readyAt - Date.now()))
+  timer = window.setTimeout(() => whenIdle(report, 3000), Math.max(delay, quiet.leftMs()))
 }
 
 /** Reports the position now, also that there is none. Answers whether the site took it. */
 export async function kvdQxRefreshDeviceLocationOnChatOpen(reason: string, force = false): Promise<boolean> {
-  const tooSoon = !force && Date.now() - lastReportAt < betweenReportsMs
-  if (!qxPageVisible() || reporting || tooSoon) return false
+  if (!qxPageVisible() || reporting || !mayReport(force)) return false
   reporting = true
-  lastReportAt = Date.now()
   const position = await guardAsync(() => findPosition(reasonsToAsk.includes(reason)))
   const answer = await api('active_client_touch', { chat_open_location_refresh: 1, ...position })
   reporting = false
@@ -101,7 +99,7 @@ async function browserMayTell(mayAsk: boolean): Promise<boolean> {
 /** Counts as asked when the answer is yes. */
 function promptIsDue(): boolean {
   const lastAt = num(recall(promptKey))
-  if (lastAt > 0 && Date.now() - lastAt < betweenPromptsMs) return false
+  if (lastAt > 0 && sinceMs(lastAt) < betweenPromptsMs) return false
   tryRemember(promptKey, String(Date.now()))
   return true
 }

@@ -4,12 +4,13 @@
  */
 import type { Message } from '../records.ts'
 import { num } from '../text.ts'
+import { sinceMs } from '../clock.ts'
 
 const tombstoneMs = 90_000
 
 interface Tombstone {
   /** In ms. */
-  until: number
+  since: number
   /** What stands in the message's place; without one it is gone. */
   marker?: Message
 }
@@ -19,16 +20,17 @@ export const kvdQxDeleteTombstones = new Map<number, Tombstone>()
 
 /** In mode "marker" a marker of the given message takes its place, in any other it is not shown at all. */
 export function kvdQxRememberDeleteTombstones(ids: readonly unknown[], mode: string, deleted?: Message): void {
-  const until = Date.now() + tombstoneMs
+  const since = Date.now()
   for (const id of ids.map(num)) {
     if (id <= 0) continue
     const marker = mode === 'marker' && deleted ? { ...kvdQxDeletedMarkerClone(deleted), id } : undefined
-    kvdQxDeleteTombstones.set(id, { until, marker })
+    kvdQxDeleteTombstones.set(id, { since, marker })
   }
 }
 
 export function kvdQxApplyDeleteTombstonesToMessages(messages: readonly Message[]): Message[] {
-  for (const [id, { until }] of kvdQxDeleteTombstones) if (until < Date.now()) kvdQxDeleteTombstones.delete(id)
+  for (const [id, { since }] of kvdQxDeleteTombstones)
+    if (sinceMs(since) > tombstoneMs) kvdQxDeleteTombstones.delete(id)
   if (!kvdQxDeleteTombstones.size) return [...messages]
   return messages.flatMap((message) => {
     const tombstone = kvdQxDeleteTombstones.get(num(message.id))

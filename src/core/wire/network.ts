@@ -12,6 +12,7 @@ import { KVDPelorixRealtime, kvdQxRtOpen } from './realtime-channel.ts'
 import { trimmed } from '../text.ts'
 import { turns } from '../turns.ts'
 import { uploadRuns } from './uploads-running.ts'
+import { sinceMs } from '../clock.ts'
 
 /** What a room above does when the network changes. All are optional; followers are called in their order. */
 export interface NetworkFollower {
@@ -175,7 +176,7 @@ interface PhoneNetwork {
 export function kvdQxNativeNetworkChangedV537(nowOnline: boolean, network: PhoneNetwork = {}): void {
   const handle = trimmed(network.network_handle) || networkHandle
   const moved = network.transport_changed === true || Boolean(networkHandle && handle !== networkHandle)
-  const repeated = nowOnline === phoneOnline && Date.now() - phoneSaidAt < repeatedSignalMs && !moved
+  const repeated = nowOnline === phoneOnline && sinceMs(phoneSaidAt) < repeatedSignalMs && !moved
   phoneOnline = nowOnline
   phoneSaidAt = Date.now()
   networkHandle = handle

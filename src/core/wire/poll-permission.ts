@@ -8,20 +8,21 @@ import { chat } from '../chat.ts'
 import { followers } from '../followers.ts'
 import { inHomeMode, page, qxPageVisible } from '../page.ts'
 import { sessionHasEnded } from './session-end.ts'
+import { stretch } from '../clock.ts'
 
 const shortestWindowMs = 250
 const typingHotMs = 900
 
 /** Deletions that the site has yet to answer. */
 let deletions = 0
-let deleteUntil = 0
+const deletion = stretch()
 let deleteTimer = 0
-let typingHotUntil = 0
+const typingHot = stretch()
 const deleteEnd = followers()
 
 export const qxCanPoll = (): boolean => qxPageVisible() && !sessionHasEnded() && !kvdQxDeleteCriticalActive()
 
-export const kvdQxDeleteCriticalActive = (): boolean => deletions > 0 || Date.now() < deleteUntil
+export const kvdQxDeleteCriticalActive = (): boolean => deletions > 0 || deletion.runs()
 
 /** Holds polling back until a deletion is answered. */
 export async function duringDeletion<Answer>(answer: Promise<Answer>): Promise<Answer> {
@@ -31,9 +32,9 @@ export async function duringDeletion<Answer>(answer: Promise<Answer>): Promise<A
 
 /** Holds polling back for a while, and tells the followers when it is free again. */
 export function kvdQxArmDeleteCritical(ms = 1200): void {
-  deleteUntil = Math.max(deleteUntil, Date.now() + Math.max(shortestWindowMs, ms))
+  deletion.begin(Math.max(shortestWindowMs, ms))
   clearTimeout(deleteTimer)
-  deleteTimer = window.setTimeout(endDeleteWindow, deleteUntil - Date.now())
+  deleteTimer = window.setTimeout(endDeleteWindow, deletion.leftMs())
 }
 
 /** Called when a deletion no longer holds polling back, on a visible page: the loops have stopped meanwhile. */
@@ -49,12 +50,12 @@ function endDeleteWindow(): void {
 
 /** The member has just typed. */
 export function markTypingHot(): void {
-  typingHotUntil = Date.now() + typingHotMs
+  typingHot.begin(typingHotMs)
 }
 
 /** Phones stutter when answers are worked in while the member types: what can wait then does. */
 export const kvdQxAndroidTypingHotV826 = (): boolean =>
-  Date.now() < typingHotUntil && document.activeElement === page.inp && kvdQxNativeAndroidRuntimeV800()
+  typingHot.runs() && document.activeElement === page.inp && kvdQxNativeAndroidRuntimeV800()
 
 /** The conversation list is on screen, alone or beside a conversation. */
 export const kvdQxChatListVisibleV1 = (): boolean =>

@@ -2,13 +2,14 @@
  * How fast reads come back. On a slow line the client gives them more time and asks less often; the marks on the
  * document root tell a support person why.
  */
+import { stretch } from '../clock.ts'
 
 const slowReadMs = 1800
 const slowAverageMs = 1450
 const slowForMs = 90_000
 
 let averageMs = 0
-let slowUntil = 0
+const slowness = stretch()
 
 interface Line {
   effectiveType?: string
@@ -18,7 +19,7 @@ interface Line {
 
 /** True for a while after a slow read, and as long as the browser itself reports a weak line. */
 export function kvdQxReadIsSlowV709(): boolean {
-  if (Date.now() < slowUntil) return true
+  if (slowness.runs()) return true
   const { effectiveType = '', rtt = 0, downlink = 0 } = (navigator as { connection?: Line }).connection ?? {}
   return ['slow-2g', '2g'].includes(effectiveType) || rtt >= 850 || (downlink > 0 && downlink < 0.55)
 }
@@ -34,7 +35,7 @@ export function kvdQxReadTimeoutV709(name: string): number {
 export function kvdQxObserveReadLatencyV709(ms: number): void {
   if (!(ms > 0)) return
   averageMs = averageMs ? 0.72 * averageMs + 0.28 * ms : ms
-  if (ms >= slowReadMs || averageMs >= slowAverageMs) slowUntil = Date.now() + slowForMs
+  if (ms >= slowReadMs || averageMs >= slowAverageMs) slowness.begin(slowForMs)
   const root = document.documentElement
   root.setAttribute('data-kvd-v709-read-latency', String(Math.round(averageMs)))
   root.setAttribute('data-kvd-v709-read-slow', kvdQxReadIsSlowV709() ? '1' : '0')

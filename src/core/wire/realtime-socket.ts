@@ -6,6 +6,7 @@ import { guard } from '../guard.ts'
 import { $, pageGlobal, qxPageVisible } from '../page.ts'
 import { sessionHasEnded } from './session-end.ts'
 import { isRecord, num, parseJson, trimmed } from '../text.ts'
+import { sinceMs, stretch } from '../clock.ts'
 
 export interface RealtimeEvent {
   kind: string
@@ -53,7 +54,7 @@ let replacesSilent = true
 let closedByUs = false
 let backoffMs = firstBackoffMs
 let failures = 0
-let cooldownUntil = 0
+const cooldown = stretch()
 let reconnectTimer = 0
 let pingTimer = 0
 
@@ -81,7 +82,7 @@ export const realtimeAllowed = (): boolean =>
 
 export const isOpen = (): boolean => live
 
-export const isCoolingDown = (): boolean => Date.now() < cooldownUntil
+export const isCoolingDown = (): boolean => cooldown.runs()
 
 /** Opens a socket unless there is one; on a hidden page only when forced. */
 export function connect(force = false): void {
@@ -136,14 +137,14 @@ function ping(): void {
 function forgetFailures(): void {
   backoffMs = firstBackoffMs
   failures = 0
-  cooldownUntil = 0
+  cooldown.end()
 }
 
 /** Also called for a socket that a newer one has replaced: its failure counts, the newer one stays. */
 function lose(lost: WebSocket, startedAt: number): void {
   if (lost === socket) drop()
-  failures = Date.now() - startedAt >= healthyMs ? 0 : failures + 1
-  if (failures >= 3) cooldownUntil = Date.now() + Math.min(60_000, 5000 * 2 ** Math.min(4, failures - 3))
+  failures = sinceMs(startedAt) >= healthyMs ? 0 : failures + 1
+  if (failures >= 3) cooldown.begin(Math.min(60_000, 5000 * 2 ** Math.min(4, failures - 3)))
   schedule()
 }
 
@@ -159,7 +160,7 @@ function drop(): void {
 function schedule(): void {
   if (!realtimeAllowed() || closedByUs || !qxPageVisible()) return
   clearTimeout(reconnectTimer)
-  const wait = Math.max(backoffMs, cooldownUntil - Date.now()) + Math.floor(Math.random() * 900)
+  const wait = Math.max(backoffMs, cooldown.leftMs()) + Math.floor(Math.random() * 900)
   reconnectTimer = window.setTimeout(connect, wait)
   backoffMs = Math.min(longestBackoffMs, Math.floor(1.55 * backoffMs))
 }

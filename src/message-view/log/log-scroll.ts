@@ -8,6 +8,7 @@ import { inHomeMode, page, pageGlobal } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
 import { raf2 } from './after-paint.ts'
 import type { MessageRow } from '../rows/row-lookup.ts'
+import { stretch } from '../../core/clock.ts'
 
 /** Distances from the end of the log, in px: within them the log still counts as being there. */
 const atEndPx = 90
@@ -37,7 +38,7 @@ export const afterScroll = { messages: false, full: false, scroll: false, seen: 
 
 /** Where the log stood when it was scrolled last: growth since then has moved the end, not the member. */
 let stood = { conversation: 0, gap: 0 }
-let ownScrollUntil = 0
+const ownScroll = stretch()
 let pending: { smooth: boolean; force: boolean; conversation: number } | undefined
 
 /** A conversation is on screen. */
@@ -64,7 +65,7 @@ export function forgetScroll(): void {
 /** The member scrolls, or looks at a row's menu: whatever changes the rows waits. */
 export const kvdQxNativeScrollingV733 = (): boolean => logScroll.isByMember || logScroll.isUnderMenu
 
-export const isOwnScroll = (): boolean => Date.now() < ownScrollUntil
+export const isOwnScroll = (): boolean => ownScroll.runs()
 
 /** For every scroll, whoever made it. */
 export function noteScroll(): void {
@@ -123,7 +124,7 @@ export function scrollToEnd(smooth = false): void {
 
 /** Scrolls without being taken for the member. */
 export function scrollLogTo(top: number, smooth = false): void {
-  ownScrollUntil = Date.now() + ownScrollMs
+  ownScroll.begin(ownScrollMs)
   if (Math.abs(page.log.scrollTop - top) > 1) page.log.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' })
 }
 

@@ -24,6 +24,7 @@ import { endOpenConversationBottom } from './opening-scroll.ts'
 import { refreshSeenStatusFast } from '../status/status-polling.ts'
 import { isLogTurning, keepPlaceWhenResized, notePlaceSoon } from './steady-log.ts'
 import { kvdQxCancelUnreadMediaAnchorV752 } from './unread-anchor.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 const awayPx = 120
 const olderHistoryPx = 2600
@@ -182,7 +183,7 @@ function checkEndSoon(delay = endCheckMs): void {
 
 function checkEnd(): void {
   endTimer = 0
-  const age = Date.now() - Math.max(movedAt, pressedAt)
+  const age = sinceMs(Math.max(movedAt, pressedAt))
   if (age < quietMs) checkEndSoon(Math.max(60, endCheckMs - age))
   else end()
 }

@@ -11,6 +11,7 @@ import { num } from '../../core/text.ts'
 import { openMediaGallery } from '../media/media-gallery.ts'
 import { rowActions } from './row-actions.ts'
 import { currentMsgFromRow, isMessageRow, kvdQxMediaGroupActionMessageV752, type MessageRow } from './row-lookup.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 const longPressMs = 520
 /** A finger that moves further wants to scroll. */
@@ -20,7 +21,7 @@ const ignoreClicksMs = 950
 
 /** A finger on a row, until it moves, leaves or has been there long enough. */
 let press: { x: number; y: number; timer: number } | undefined
-let ignoredClicks: { row?: MessageRow; until: number } = { until: 0 }
+let ignoredClicks: { row?: MessageRow; since: number } = { since: 0 }
 
 /** Listens on the log of this page, once. */
 export function installRowGestures(): void {
@@ -140,7 +141,7 @@ function longPressOn({ row, target }: Hit, x: number, y: number): (() => void) |
   const controls = 'button:not([data-media-index], .is-download), input, textarea, select, [contenteditable="true"]'
   if (!quoted && target.closest(controls)) return null
   return () => {
-    ignoredClicks = { row, until: Date.now() + ignoreClicksMs }
+    ignoredClicks = { row, since: Date.now() }
     openOverlayAt(row, quoted ?? actionMessage(row), x, y, false)
   }
 }
@@ -164,7 +165,7 @@ function tap(event: MouseEvent): void {
   if (quotedPill) return react(event, replyMsgFromQuoteTarget(target, row), quotedPill.dataset.replyReactPill, row)
   if (isMarker(row) && on('.kvdPelorixBubble, .kvdPelorixDeleted')) return consume(event)
   if (isGone(row)) return
-  if (ignoredClicks.row === row && Date.now() < ignoredClicks.until) return consume(event)
+  if (ignoredClicks.row === row && sinceMs(ignoredClicks.since) < ignoreClicksMs) return consume(event)
 
   const pill = on('[data-react-pill]')
   const tool = on('[data-msg-more]')

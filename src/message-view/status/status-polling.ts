@@ -26,6 +26,7 @@ import {
 } from '../rows/row-lookup.ts'
 import { updateSeen } from './seen-avatars.ts'
 import { holdLog } from '../log/steady-log.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 const mostIds = 80
 const shortestPauseMs = 2500
@@ -64,7 +65,7 @@ export async function refreshSeenStatusFast(force = false): Promise<void> {
     askAgain ||= force
     return
   }
-  if (!force && Date.now() - askedAt < shortestPauseMs) return
+  if (!force && sinceMs(askedAt) < shortestPauseMs) return
   const ids = statusIds()
   if (!ids.length) return
   isAsking = true

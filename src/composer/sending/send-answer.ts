@@ -1,0 +1,31 @@
+/** What the server answers to a sent message, and what that means for it. */
+import type { ApiResult, Message } from '../../core/records.ts'
+import {
+  kvdQxIsOfflineApiError,
+  kvdQxIsUncertainDeliveryApiError,
+  sessionEndings,
+} from '../../core/wire/api-failures.ts'
+
+export type SendAnswer = ApiResult & {
+  /** What the server has stored. */
+  message?: Message
+  link_preview_pending?: unknown
+  /** The message has been deleted since; `message` is its marker, if the member still sees one. */
+  duplicate_deleted?: unknown
+}
+
+/**
+ * sent: the server has it. offline: it never arrived. uncertain: it may have arrived, or may at the next attempt.
+ * refused: it never will.
+ */
+export type Verdict = 'sent' | 'offline' | 'uncertain' | 'refused'
+
+/** Troubles of the server that pass. */
+export const serverTroubles = ['server_error', 'db_busy']
+
+export function verdictOf(answer: SendAnswer): Verdict {
+  if (answer.ok) return 'sent'
+  if (kvdQxIsOfflineApiError(answer)) return 'offline'
+  const passes = answer.retry || [...sessionEndings, ...serverTroubles].includes(answer.err ?? '')
+  return passes || kvdQxIsUncertainDeliveryApiError(answer) ? 'uncertain' : 'refused'
+}
