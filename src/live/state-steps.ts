@@ -10,21 +10,26 @@ import { updateAvatarMenuPreview } from '../core/model/avatars.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxObserveConversationCutoffsV766 } from '../core/model/clear-cutoffs.ts'
 import { kvdQxSilenceCallEndUnreadV131 } from '../core/model/conversations.ts'
-import { friendGate } from '../core/model/friend-gate.ts'
+import { friendGate, kvdQxStateCacheOwns } from '../core/model/friend-gate.ts'
 import { guard } from '../core/guard.ts'
 import { aliasName, kvdAliasMsg } from '../core/names.ts'
 import { kvdQxNormalizeProfileAvatarsV720 } from '../core/model/profile-avatars.ts'
 import { kvdQxPublishStateVRoot } from '../core/model/publish-state.ts'
 import { KVDPelorixRealtime } from '../core/wire/realtime-channel.ts'
 import type { Conversation, NameMap, State } from '../core/records.ts'
+import { leaveToOtherMember } from '../core/wire/session-end.ts'
 import { stateLoad } from '../core/wire/state-refresh.ts'
 import { kvdQxSyncConversationMutesV635 } from '../notify/conversation-mutes.ts'
 import { kvdRenderSosPanel } from '../notify/sos-panel.ts'
 import { kvdQxWriteStateCache } from '../store/state-cache.ts'
 import { showState } from './state-views.ts'
 
-/** Makes an answer the model. `listFromDevice`: the list on screen shows the copy that the device had kept. */
+/**
+ * Makes an answer the model, unless it is for somebody else than the page. `listFromDevice`: the list on screen shows
+ * the copy that the device had kept.
+ */
 export function applyState(state: State, listFromDevice: boolean): void {
+  if (!kvdQxStateCacheOwns(state)) return leaveToOtherMember()
   const before = chat.state
   stateLoad.qxStateFingerprintV661 = state.state_fingerprint ?? ''
   stateLoad.qxStateProbe = state.state_probe ?? ''

@@ -233,6 +233,26 @@ test('the next account on the device sees nothing of the last one', async () => 
   expect(await anna.lists()).not.toContain('Bence')
 })
 
+test("a page whose member is no longer the one signed in becomes the new one's, before anything is drawn", async () => {
+  await newGroup(bence, 'Közös', 'Ki ír itt?')
+  const { conversation_id: cid } = await bence.api('create_private', { target: 'Réka' })
+  await send(bence, cid, 'Csak neked')
+  const reka = await arrive('Réka', 'desktop')
+  await reka.openConversation('Bence')
+  const other = await reka.newTab()
+  await other.visit()
+  await other.message('Csak neked').waitFor()
+  await reka.endSession()
+  await other.visit('?force_login=1')
+  await other.logIn('titok', 'Anna')
+  await other.row('Közös').waitFor()
+
+  await reka.page.evaluate(() => dispatchEvent(new Event('focus')))
+  await reka.page.locator('[data-admin-name="Anna"]').waitFor()
+  await reka.row('Közös').waitFor()
+  expect(await reka.page.getByText('Csak neked').count()).toBe(0)
+})
+
 test('an hour with a line that answers rubbish passes without a trace', async () => {
   const cid = await newGroup(bence, 'Szálloda', 'Megjöttél?')
   const anna = await newcomer('Anna')

@@ -41,6 +41,18 @@ export function kvdQxHandleSessionExpired(message = ''): void {
   }, leaveAfterMs)
 }
 
+/**
+ * Another member has signed in beside this page, and whatever it did from now on would be done in their name. They get
+ * a page of their own; what was written here waits on the device for its writer.
+ */
+export function leaveToOtherMember(): void {
+  if (ended) return
+  ended = true
+  chat.current = 0
+  fill(page.log, html`<div class="kvdQxThreadNotice">Közben más jelentkezett be. Újratöltöm az oldalt.</div>`)
+  leaveFor(`${location.pathname}?auth_transition=account&_=${Date.now()}#pelorix`)
+}
+
 /** Goes to another page, without a way back. */
 export function leaveFor(address: string): void {
   const left = guard(() => {
