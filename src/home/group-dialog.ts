@@ -15,6 +15,7 @@ import type { ApiResult, Conversation } from '../core/records.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
+import { latestWish, whileBusy } from './latest-wish.ts'
 import { paintCandidates, paintPicked, type Candidate } from './group-picker.ts'
 
 interface Mode {
@@ -209,7 +210,7 @@ async function createGroup(): Promise<void> {
   if (names.length < least) return say(tooFew)
   sent.isSending = true
   paint()
-  const answer = await send(sent, names)
+  const answer = await whileBusy(parts?.action, () => send(sent, names))
   sent.isSending = false
   // Closed meanwhile: whatever came of it shows in the list.
   if (task !== sent) return
@@ -217,7 +218,9 @@ async function createGroup(): Promise<void> {
   if (!answer) return
   if (!answer.ok) return say(`Nem sikerült: ${reasonOf(answer)}`)
   closeGroup()
+  const isWanted = latestWish()
   await reloadState()
+  if (!isWanted()) return
   await ask.selectConv(num(answer.conversation_id) || num(sent.group?.id), { userInitiatedV829: !sent.group })
 }
 

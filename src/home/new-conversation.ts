@@ -16,11 +16,12 @@ import { num } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'
+import { latestWish, whileBusy } from './latest-wish.ts'
 
 const presses = turns()
 
 /** Whoever is no friend yet can be asked on the People page. */
-export async function openPrivate(name: string): Promise<void> {
+export async function openPrivate(name: string, pressed?: HTMLElement): Promise<void> {
   if (kvdChatHomeEnabled()) {
     if (kvdChatFriendConnectionUnverified()) return
     const isFriend = kvdChatFriendsEnabled() && kvdChatFriendStatus(name) === 'accepted'
@@ -28,8 +29,9 @@ export async function openPrivate(name: string): Promise<void> {
   }
   const account = me()
   const isNewest = presses.begin()
-  const answer = await api('create_private', { target: name })
-  if (!isNewest() || !same(me(), account)) return
+  const isWanted = latestWish()
+  const answer = await whileBusy(pressed, () => api('create_private', { target: name }))
+  if (!isNewest() || !isWanted() || !same(me(), account)) return
   if (!answer.ok) return void kvdAlert(`Privát chat nem indult: ${reasonOf(answer)}`)
 
   const id = num(answer.conversation_id)

@@ -44,7 +44,7 @@ function pressPerson(row: HTMLElement, button: HTMLElement, byKeyboard: boolean)
   const { peer = '' } = row.dataset
   const step = pressedStep(button)
   if (step) void take(step, peer, row)
-  else if (button.classList.contains('kvdChatPersonContact')) void openPrivate(peer)
+  else if (button.classList.contains('kvdChatPersonContact')) void openPrivate(peer, button)
   // A tap does nothing there, so that no friendship ends by a slip of the finger: one holds the button.
   else if (byKeyboard) kvdChatFriendDialog('friend', { peer })
 }

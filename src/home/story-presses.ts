@@ -23,7 +23,7 @@ function press({ target }: MouseEvent): void {
   if (!button) return
   const { story: id, kvdPresenceName: name } = button.dataset
   if (id) openStory(id)
-  else if (name) void openPrivate(name)
+  else if (name) void openPrivate(name, button)
   else doors.kvdChatStoryPick?.()
 }
 

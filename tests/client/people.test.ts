@@ -2,6 +2,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
+import { wait } from '../../src/core/clock.ts'
+import { closeLayer, openLayer } from '../../src/core/layers/layers.ts'
+import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
 import { friendGate } from '../../src/core/model/friend-gate.ts'
 import { homeFolder } from '../../src/core/model/home-folder.ts'
 import { page } from '../../src/core/page.ts'
@@ -107,6 +110,26 @@ test('a press on a friend begins the conversation, which opens before the server
     peer_incoming_calls_enabled: 0,
     my_incoming_calls_from_peer_enabled: 1,
   })
+})
+
+test.each([
+  ['opened somebody else', () => void kvdQxConversationIntentBeginV753()],
+  ['gone to another page', () => page.panel.querySelector<HTMLElement>('[data-chat-tab="menu"]')!.click()],
+  ['opened a menu', () => openLayer(page.menuPanel!, () => {})],
+])('an answer that comes when the member has %s opens nothing', async (_, turnAway) => {
+  let answer = (_: Record<string, unknown>): void => {}
+  site.answer('create_private', () => new Promise((resolve) => (answer = resolve)))
+  show('people')
+  const button = find('[data-peer="Bence"] .kvdChatPersonContact')
+  button.click()
+  await vi.waitFor(() => expect(site.asked('create_private')).toHaveLength(1))
+  expect(button.ariaBusy).toBe('true')
+  turnAway()
+  answer({ ok: true, conversation_id: 7 })
+  await vi.waitFor(() => expect(button.ariaBusy).toBe(null))
+  await wait(0)
+  expect(selectConv).not.toHaveBeenCalled()
+  closeLayer(page.menuPanel!)
 })
 
 test('a conversation begins with friends only, and only while the server is reached', async () => {

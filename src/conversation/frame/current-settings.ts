@@ -4,6 +4,7 @@ import { ask } from '../../core/ask.ts'
 import { chat, conversationById } from '../../core/chat.ts'
 import { kvdAlert, kvdConfirm } from '../../core/layers/dialogs.ts'
 import { kvdQxFlag } from '../../core/model/flags.ts'
+import { kvdQxConversationIntentGeneration, kvdQxConversationIntentOwnedV791 } from '../../core/model/intent.ts'
 import { homeFolder, type HomeFolder } from '../../core/model/home-folder.ts'
 import type { Conversation, Flag } from '../../core/records.ts'
 import { reloadState } from '../../core/wire/state-refresh.ts'
@@ -26,10 +27,11 @@ export async function kvdQxRunCurrentConversationListAction(setting: OwnSetting)
   const question = wanted ? questions[setting] : undefined
   if (question && (await kvdConfirm(question)) !== true) return
 
+  const intent = kvdQxConversationIntentGeneration()
   const answer = await changeListSetting(id, setting, wanted)
   if (answer.err === 'busy') return
   if (!answer.ok) return void kvdAlert(`Művelet nem sikerült: ${reasonOf(answer)}`)
-  if (setting === 'archive') return showArchived(id, wanted)
+  if (setting === 'archive') return showArchived(id, wanted, kvdQxConversationIntentOwnedV791(intent))
   for (const record of new Set([conversationById(id), chat.currentConv])) {
     if (record?.id === id) copyOwnFields(record, answer)
   }
@@ -42,9 +44,9 @@ function switchedOver(conversation: Conversation, setting: OwnSetting): Flag {
   return conversation[setting === 'archive' ? 'my_archived' : 'my_blocked'] ? 0 : 1
 }
 
-/** The archive call has led back to the list, unless the member has opened something else. */
-function showArchived(id: number, archived: Flag): void {
-  if (!chat.current && archived && conversationById(id)?.my_archived) showFolder('archive')
+/** The archive call has led back to the list, unless the member has gone elsewhere before. */
+function showArchived(id: number, archived: Flag, isStillThere: boolean): void {
+  if (isStillThere && !chat.current && archived && conversationById(id)?.my_archived) showFolder('archive')
 }
 
 function showFolder(folder: HomeFolder): void {

@@ -18,6 +18,9 @@ interface OpenLayer {
 
 const open: OpenLayer[] = []
 
+/** The one that has the keys now. */
+export const topLayer = (): HTMLElement | undefined => open.at(-1)?.layer
+
 /** Shows it. The focus goes to `first`; with null it stays where it is until a key moves it. */
 export function openLayer(layer: HTMLElement, leave: () => void, first: HTMLElement | null = layer): void {
   closeLayer(layer)
