@@ -6,6 +6,7 @@ import { kvdQxThemeWarmHomeV686 } from '../appearance/theme-paint.ts'
 import { avatarHtml } from '../core/model/avatars.ts'
 import { chat } from '../core/chat.ts'
 import { convOtherMembers } from '../core/model/conversations.ts'
+import { kvdChatFriendStatus } from '../core/model/friend-gate.ts'
 import { homeFolder, type HomeFolder } from '../core/model/home-folder.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
 import { displayName } from '../core/names.ts'
@@ -143,14 +144,16 @@ const notice = (text: string, error = false): ListItem =>
 function hiddenMemberItem(member: HiddenMember): ListItem {
   const name = trimmed(member.name)
   const online = isOnlineName(name)
+  const isBlocked = kvdChatFriendStatus(name) === 'blocked'
+  const hint = isBlocked ? 'Letiltva · kattintásra feloldod a tiltást' : 'Elrejtve · kattintásra visszahozod a listába'
   return {
     key: `member:${name.toLowerCase()}`,
-    signature: `${sharedLook()}|${online}`,
+    signature: `${sharedLook()}|${online}|${isBlocked}`,
     markup: () =>
       html`<button type="button" class="kvdPelorixThreadBtn kvdQxContactBtn kvdQxHiddenMemberBtn" data-member="${name}">
         ${avatarHtml(name, online ? 'is-online-ring' : '')}<span class="kvdPelorixThreadText"
           ><span class="kvdPelorixThreadTitleRow"><span class="kvdPelorixThreadTitle">${displayName(name)}</span></span
-          ><span class="kvdPelorixThreadSub">Elrejtve · kattintásra visszahozod a listába</span></span
+          ><span class="kvdPelorixThreadSub">${hint}</span></span
         ><span class="kvdQxHiddenRestorePill">Visszahoz</span>
       </button>`,
   }

@@ -117,7 +117,7 @@ test.each([
   ['gone to another page', () => page.panel.querySelector<HTMLElement>('[data-chat-tab="menu"]')!.click()],
   ['opened a menu', () => openLayer(page.menuPanel!, () => {})],
 ])('an answer that comes when the member has %s opens nothing', async (_, turnAway) => {
-  let answer = (_: Record<string, unknown>): void => {}
+  let answer: (reply: Record<string, unknown>) => void
   site.answer('create_private', () => new Promise((resolve) => (answer = resolve)))
   show('people')
   const button = find('[data-peer="Bence"] .kvdChatPersonContact')
@@ -125,7 +125,7 @@ test.each([
   await vi.waitFor(() => expect(site.asked('create_private')).toHaveLength(1))
   expect(button.ariaBusy).toBe('true')
   turnAway()
-  answer({ ok: true, conversation_id: 7 })
+  answer!({ ok: true, conversation_id: 7 })
   await vi.waitFor(() => expect(button.ariaBusy).toBe(null))
   await wait(0)
   expect(selectConv).not.toHaveBeenCalled()

@@ -64,6 +64,18 @@ test('whom one has blocked can neither see nor ask one, until the block is taken
   expect(await take(bence, 'block', 'Anna')).toMatchObject({ status: 'blocked' })
   expect(await take(anna, 'request', 'Bence')).toMatchObject({ ok: false })
   expect(await relations()).toEqual(['blocked', 'blocked'])
+
+  // Among the members whom one has sent away each finds the other, and brings only their own block back.
+  for (const [member, peer, after] of [
+    [anna, 'Bence', ['none', 'blocked']],
+    [bence, 'Anna', ['none', 'none']],
+  ] as const) {
+    expect((await member.api('state')).my_hidden_members).toMatchObject([{ name: peer }])
+    await member.api('member_visibility_restore', { target: peer })
+    expect(await relations()).toEqual(after)
+    expect((await member.api('state')).my_hidden_members).toEqual([])
+  }
+  expect(await take(anna, 'request', 'Bence')).toMatchObject({ status: 'outgoing' })
 })
 
 test('nobody asks a member who hides from them', async () => {

@@ -75,11 +75,15 @@ const withBlocks = (db: Database, memberId: number, hidden: string): Set<number>
       .map(({ id }) => id),
   )
 
-/** Those from whom this member hides, in the order in which they did. */
+/** Those whom this member has blocked, and from whom they hide, in the order in which they did. */
 export const hiddenBy = (db: Database, memberId: number): { id: number; name: string; updated_at: number }[] =>
   db.all(
-    `SELECT m.id, m.name, l.updated_at FROM member_limits l JOIN members m ON m.id = l.peer_id
-     WHERE l.member_id = ? AND NOT l.can_view ORDER BY l.updated_at, m.id`,
+    `SELECT m.id, m.name, max(hidden.updated_at) AS updated_at
+     FROM (
+       SELECT peer_id, updated_at FROM member_limits WHERE member_id = ?1 AND NOT can_view
+       UNION ALL SELECT peer_id, 0 FROM friendships WHERE member_id = ?1 AND status = 'blocked'
+     ) hidden JOIN members m ON m.id = hidden.peer_id
+     GROUP BY m.id ORDER BY updated_at, m.id`,
     memberId,
   )
 

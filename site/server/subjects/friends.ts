@@ -71,6 +71,15 @@ function change(
   })
 }
 
+/** The two are strangers again, who may ask one another. A block on the other side stays. */
+export function liftBlock({ db, hub }: Pick<Site, 'db' | 'hub'>, memberId: number, peerId: number): void {
+  db.write(() => {
+    if (relationOf(db, memberId, peerId) !== 'blocked') return
+    setRelation(db, memberId, peerId, 'none')
+    hub.announce({ kind: 'state' }, [memberId, peerId])
+  })
+}
+
 const relationOf = (db: Site['db'], memberId: number, peerId: number): Relation =>
   db.get('SELECT status FROM friendships WHERE member_id = ? AND peer_id = ?', memberId, peerId)?.status ?? 'none'
 

@@ -1,6 +1,7 @@
 /**
  * Whom a member lets see them, and who may write to them. Whoever is hidden from somebody is missing from that one's
- * directory and presence, and their private conversation is listed on neither side; in groups they still meet.
+ * directory and presence, and their private conversation is listed on neither side; in groups they still meet. Members
+ * find everybody whom they have sent away in one list, and bring back from there whom they have blocked, too.
  */
 import { nowSeconds } from '../ground/clock.ts'
 import type { Database } from '../ground/database.ts'
@@ -8,6 +9,7 @@ import { flag, has, text, texts } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { liftBlock } from './friends.ts'
 import { allMembers, byShownName, memberIdByName, setOwn, unseenBy } from '../members/members.ts'
 
 type Flag = 0 | 1
@@ -61,6 +63,7 @@ export const visibility: Subject = {
       const target = memberIdByName(site.db, text(fields, 'target', 200))
       if (!target) throw new Refusal('not_found')
       allow(site, caller, new Map([[target, everything]]))
+      liftBlock(site, caller.id, target)
       return {}
     },
   },
