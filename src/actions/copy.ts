@@ -1,8 +1,9 @@
 /** Copying a message's text, and a word about it that goes by itself. */
+import { kvdQxGiftLabel, kvdQxParseGift } from '../appearance/gift-messages.ts'
 import { $ } from '../core/page.ts'
 import { build, html, trimmed } from '../core/text.ts'
 import { kvdQxRowByMid } from '../message-view/rows/row-lookup.ts'
-import { closeOverlay, messageOverlay } from './message-overlay.ts'
+import { closeOverlay, isOwn, messageOverlay } from './message-overlay.ts'
 
 const toastId = 'kvdQxCopyToastV530'
 const toastMs = 1400
@@ -14,7 +15,8 @@ export async function copyPressed(): Promise<void> {
   // What a row quotes stands in a row of its own, if it is loaded.
   const row = message?._reply_quote_el ? kvdQxRowByMid(message.id) : overlayRow
   const shown = row?.querySelector('.kvdPelorixText, .kvdPelorixTranslationText')
-  const text = trimmed(message?.body) || trimmed(shown?.textContent)
+  const gift = kvdQxParseGift(message?.body)
+  const text = gift ? kvdQxGiftLabel(gift, isOwn(message!)) : trimmed(message?.body) || trimmed(shown?.textContent)
   closeOverlay()
   const isCopied = text !== '' && (await copyText(text))
   showToast(isCopied ? 'Szöveg másolva' : 'A másolás nem sikerült', !isCopied)

@@ -6,6 +6,7 @@ import { kvdQxRestoreDeleteViewportV604, type DeleteViewportAnchor } from '../co
 import { kvdQxApplyMessagePatchV796 } from '../conversation/loading/message-patches.ts'
 import { emptyLog } from '../conversation/loading/missing-rows.ts'
 import { idsOfRow, kvdQxForgetMessageNodeRoot } from '../conversation/loading/row-release.ts'
+import { dropResidentThread } from '../conversation/opening/resident-threads.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxDeleteTombstones, kvdQxRememberDeleteTombstones } from '../core/model/delete-tombstones.ts'
 import { isQxChatMediaMsg } from '../core/model/message-kinds.ts'
@@ -49,10 +50,12 @@ function kvdQxRemoveDeletedRowsLocal(ids: readonly number[]): void {
   requestAnimationFrame(() => kvdQxRestoreDeleteViewportV604(place))
 }
 
-/** Of the given messages those that are still there after all. */
+/** Of the given messages those that are still there after all. Rows and copies kept for a return lack them. */
 export function bringBackDeleted(conversation: number, ids: readonly number[], messages: readonly Message[]): void {
   for (const id of ids) kvdQxDeleteTombstones.delete(id)
+  qxInvalidateMsgL1CacheV800(conversation)
   if (conversation === chat.current) draw(messages.filter(({ id }) => ids.includes(num(id))))
+  else dropResidentThread(conversation)
 }
 
 function picturesOf({ _mediaItems: pictures, __kvdMsg: message }: MessageRow): Message[] {

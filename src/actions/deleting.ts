@@ -6,13 +6,15 @@ import { reasonOf } from '../core/wire/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
+import { isQxChatMediaMsg } from '../core/model/message-kinds.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { duringDeletion, kvdQxArmDeleteCritical } from '../core/wire/poll-permission.ts'
 import { isMediaGroup, type ApiResult, type Message } from '../core/records.ts'
 import { kvdQxLoadStateSoon } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
-import { updateQuotes } from '../message-view/rows/row-content.ts'
+import { qxChatGroupMediaMessages } from '../message-view/media/media-grouping.ts'
+import { updateQuotes } from '../message-view/rows/quotes.ts'
 import { kvdQxRowByMid } from '../message-view/rows/row-lookup.ts'
 import { kvdQxCommitDurableDeleteV800 } from '../store/archive-removal.ts'
 import { bringBackDeleted, showDeletion } from './deleted-rows.ts'
@@ -25,6 +27,7 @@ export type DeleteMode = 'hard' | 'self'
 /** So long polls and loads wait: what they brought now would soon be out of date. */
 const quietMs = { whileAsking: 1800, afterwards: 450 }
 const stateMs = 60
+const longestAlbum = 100
 
 interface Deletion {
   conversation: number
@@ -44,26 +47,47 @@ interface Outcome {
 
 /** Deletes the message whose menu is open. That of another member goes for this one alone, whatever is asked. */
 export async function doDelete(mode: DeleteMode): Promise<void> {
-  const message = messageOverlay.overlayMsg
+  const pressed = messageOverlay.overlayMsg
   closeOverlay()
+  const message = pressed && isPictureElsewhere(pressed) ? await withItsAlbum(pressed) : pressed
   if (!message) return
   const deletion = deletionOf(message, mode)
   const { conversation, ids } = deletion
   if (!ids.length || kvdQxDeleteHasPending(ids)) return
   const before = ids.flatMap((id) => chat.msgStore.get(String(id)) ?? [])
-  const marker = leavesMarker(deletion) && before[0] ? kvdQxDeletedMarkerClone(before[0]) : undefined
+  const { _reply_quote_el: _, ...quoted } = message
+  const marker = leavesMarker(deletion) ? kvdQxDeletedMarkerClone(before[0] ?? quoted) : undefined
   showDeletion(conversation, ids, marker)
   const { answer, refused } = await askInTurn(deletion)
   if (answer.ok) {
     // An answer to it may be on screen without the message itself.
-    if (leavesMarker(deletion)) updateQuotes(kvdQxDeletedMarkerClone(message))
-    void kvdQxCommitDurableDeleteV800(conversation, ids, marker ? 'marker' : 'remove', marker)
+    if (marker) updateQuotes(marker)
+    // The copy in a quote is too little for the archive, which gets the marker from the site.
+    void kvdQxCommitDurableDeleteV800(conversation, ids, before.length ? 'marker' : 'remove', marker)
   } else {
     bringBackDeleted(conversation, refused, before)
-    void kvdAlert(`Művelet nem sikerült: ${reasonOf(answer)}`)
+    tellFailure(answer)
   }
   reload(deletion, answer.ok)
 }
+
+/** A picture that is only quoted here: the album to which it may belong goes with it. */
+const isPictureElsewhere = (message: Message): boolean =>
+  message._reply_quote_el !== undefined && isQxChatMediaMsg(message) && !chat.msgStore.has(String(message.id))
+
+/** Who answers an album answers its first picture. Null when the site doesn't say what follows that. */
+async function withItsAlbum(picture: Message): Promise<Message | null> {
+  const query = `conversation_id=${picture.conversation_id}&after=${num(picture.id) - 1}&limit=${longestAlbum}&lean=1`
+  const answer = await api<{ messages: Message[] }>(`messages&${query}`, {}, 'GET')
+  if (!answer.ok) {
+    tellFailure(answer)
+    return null
+  }
+  const [first] = qxChatGroupMediaMessages(answer.messages ?? [])
+  return first && isMediaGroup(first) && num(first.items[0]?.id) === picture.id ? first : picture
+}
+
+const tellFailure = (answer: ApiResult): void => void kvdAlert(`Művelet nem sikerült: ${reasonOf(answer)}`)
 
 function deletionOf(message: Message, mode: DeleteMode): Deletion {
   return {

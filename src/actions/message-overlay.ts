@@ -2,10 +2,11 @@
  * The layer over a pressed message: reactions above it, actions below it, and the sheets that take their place. Here it
  * opens and closes; where its parts stand is in overlay-place.ts, and what its buttons do in the files beside these.
  */
+import { kvdQxIsGiftBody } from '../appearance/gift-messages.ts'
 import { kvdQxIsMobileComposerSurfaceV780 } from '../composer/box/keyboard.ts'
 import { kvdQxMarkerDeleteGuardFinishV604 } from '../composer/box/marker-guard.ts'
 import { composerInput } from '../composer/box/rich-input.ts'
-import { me } from '../core/chat.ts'
+import { chat, me } from '../core/chat.ts'
 import { onNewIntent } from '../core/model/intent.ts'
 import { moveByArrow } from '../core/layers/layer-keys.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
@@ -49,11 +50,19 @@ export const isOwn = (message: Message): boolean => same(message.sender, me())
 const isGone = (message: Message): boolean => num(message.deleted_at) > 0
 /** The site knows nothing yet of a message that still waits to be sent. */
 const isStored = (message: Message): boolean => num(message.id) > 0
+/** Of a message that is only quoted here: whether its picture belongs to an album, for example, is not known. */
+const hasKnownText = ({ id, body }: Message): boolean => Boolean(body) || chat.msgStore.has(String(id))
 /** In a locked conversation nothing can be answered or edited. */
 const canWrite = (): boolean => !composerInput()?.readOnly
 
 export const canEdit = (message: Message): boolean =>
-  isOwn(message) && !isMediaGroup(message) && !isGone(message) && isStored(message) && canWrite()
+  isOwn(message) &&
+  isStored(message) &&
+  !isGone(message) &&
+  !isMediaGroup(message) &&
+  !kvdQxIsGiftBody(message.body) &&
+  hasKnownText(message) &&
+  canWrite()
 
 export function installMessageOverlay(): void {
   const layer = overlay()

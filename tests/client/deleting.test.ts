@@ -3,9 +3,20 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installDeleteSheet, openDeleteSheet } from '../../src/actions/delete-sheet.ts'
 import { doDelete } from '../../src/actions/deleting.ts'
 import { installMarkerMenu } from '../../src/actions/marker-menu.ts'
-import { closeOverlay, installMessageOverlay, openOverlay, overlayPart } from '../../src/actions/message-overlay.ts'
+import {
+  canEdit,
+  closeOverlay,
+  installMessageOverlay,
+  messageOverlay,
+  openOverlay,
+  overlayPart,
+} from '../../src/actions/message-overlay.ts'
+import {
+  kvdQxResidentCaptureThreadV738,
+  kvdQxTakeResidentHistoryV1,
+} from '../../src/conversation/opening/resident-threads.ts'
 import { chat } from '../../src/core/chat.ts'
-import { kvdQxDeleteTombstones } from '../../src/core/model/delete-tombstones.ts'
+import { kvdQxApplyDeleteTombstonesToMessages, kvdQxDeleteTombstones } from '../../src/core/model/delete-tombstones.ts'
 import { $, page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import '../../src/styles.css'
@@ -13,13 +24,14 @@ import '../../src/later.css'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { rowActions } from '../../src/message-view/rows/row-actions.ts'
-import { replyMsgFromQuoteTarget } from '../../src/message-view/rows/row-gestures.ts'
+import { replyMsgFromQuoteTarget } from '../../src/message-view/rows/quotes.ts'
 import {
   currentMsgFromRow,
   kvdQxMediaGroupActionMessageV752,
   kvdQxRowByMid,
   type MessageRow,
 } from '../../src/message-view/rows/row-lookup.ts'
+import { qxReadMsgCache } from '../../src/store/message-cache.ts'
 import { message, now, openFirstConversation, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
@@ -169,6 +181,52 @@ test('of a quote it is the quoted message that goes, not the answer', async () =
   await doDelete('self')
   expect(texts()).toEqual(['Üzenet 2'])
   expect(deletions()).toEqual([['delete_self', 1, 0, undefined]])
+})
+
+test('what is only quoted here is taken back too: a message with a marker, an album as a whole', async () => {
+  const album = [picture(3), picture(4), picture(5)]
+  site.answer('messages', { ok: true, messages: [...album, message(6)] })
+  show(
+    message(7, { reply_to: 1, reply: { ...own, id: 1, body: 'Nem így értettem' } }),
+    message(8, { reply_to: 3, reply: { ...own, id: 3, body: '', file_url: 'data:,3', file_mime: 'image/jpeg' } }),
+  )
+  const takeBack = async (row: MessageRow) => {
+    openOverlay(row, replyMsgFromQuoteTarget(row.querySelector('.kvdPelorixReplyQuote')!, row)!)
+    await doDelete('hard')
+  }
+  await takeBack(rows()[0]!)
+  await takeBack(rows()[1]!)
+  expect(deletions()).toEqual([
+    ['delete_message', 1, 0, undefined],
+    ...album.map(({ id }) => ['delete_message', id, 0, 1]),
+  ])
+  expect(rows()[0]!.querySelector('.kvdPelorixReplyQuote')!.textContent).toBe('Visszavont egy üzenetet')
+  // Copies of the two that are still on their way, or come when the member scrolls up.
+  const late = kvdQxApplyDeleteTombstonesToMessages([message(1, own), ...album])
+  expect(late).toMatchObject([{ id: 1, body: '', deleted_at: expect.any(Number) }])
+})
+
+test('the quote of an album on screen means the album', async () => {
+  show(picture(1), picture(2), message(3, { reply_to: 1 }))
+  const answer = rows()[1]!
+  openOverlay(answer, replyMsgFromQuoteTarget(answer.querySelector('.kvdPelorixReplyQuote')!, answer)!)
+  expect(canEdit(messageOverlay.overlayMsg!)).toBe(false)
+  await doDelete('self')
+  expect(deletions().map(([, id]) => id)).toEqual([1, 2])
+  expect(texts()).toEqual(['Üzenet 3'])
+})
+
+test('a refusal after the member has left is not hidden by the rows kept for the return', async () => {
+  show(message(1, own))
+  const answer = slowSite('delete_message')
+  press(rows()[0]!)
+  const deletion = doDelete('hard')
+  expect(kvdQxResidentCaptureThreadV738(1)).toBe(true)
+  chat.current = 0
+  await answer({ ok: false, err: 'db_busy' })
+  await deletion
+  expect(kvdQxTakeResidentHistoryV1(1)).toBeNull()
+  expect(qxReadMsgCache(1)).toEqual([])
 })
 
 test('a marker goes after a question, and the rows below it stay where they are', async () => {

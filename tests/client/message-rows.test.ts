@@ -131,6 +131,24 @@ test('a quote says what its message says now', () => {
   expect(quoted()).toBe('Visszavont egy üzenetet')
 })
 
+test('a quote follows what the site says of a message that is not loaded, also in the marker of an answer', () => {
+  const quoted = () => page.log.querySelector('.kvdPelorixReplyQuote span')?.textContent
+  const original = { id: 1, sender: 'Bence', body: 'Szia' }
+  for (const answer of [message(2, { reply_to: 1 }), message(2, { reply_to: 1, deleted_at: now() })]) {
+    // The device's short copies don't have it.
+    addMsg(answer)
+    expect(quoted()).toBeUndefined()
+    for (const reply of [original, { ...original, body: 'Szia!' }, { ...original, body: '', deleted_at: now() }]) {
+      addMsg({ ...answer, reply })
+      expect(quoted()).toBe(reply.body || 'Visszavont egy üzenetet')
+      addMsg(answer)
+      expect(quoted()).toBe(reply.body || 'Visszavont egy üzenetet')
+    }
+    addMsg({ ...answer, reply: null })
+    expect(quoted(), 'it is gone').toBeUndefined()
+  }
+})
+
 test('the system tells of a new name in a pill, whatever the letters', () => {
   const notice = addMsg(message(5, { sender: 'pelorix', body: 'Réka ELNEVEZTE a chatet: <b>' }))
   expect(notice.className).toBe('kvdPelorixMsg kvdPelorixSystemNotice')

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
+import { replyMsgFromQuoteTarget } from '../../src/message-view/rows/quotes.ts'
 import { rowActions } from '../../src/message-view/rows/row-actions.ts'
 import { installRowGestures } from '../../src/message-view/rows/row-gestures.ts'
 import { message, now, sampleState, startPage } from './fixtures.ts'
@@ -95,6 +96,17 @@ test('gestures on a quote mean the quoted message', () => {
   expect(openOverlay).toHaveBeenCalledWith(row, expect.objectContaining(quoted), 50, 60, true)
   quote.querySelector<HTMLElement>('[data-reply-react-pill]')!.click()
   expect(reactMsg).toHaveBeenCalledWith(3, 'like', 1)
+})
+
+test('of a message that is only quoted, an action gets the whole text or none, never what the quote shows', () => {
+  const quotedBy = (fields: object) => {
+    const row = addMsg(message(9, { reply_to: 3, reply: { id: 3, sender: 'Anna', body: '', ...fields } }))
+    const quote = row.querySelector('.kvdPelorixReplyQuote')!
+    return replyMsgFromQuoteTarget(quote, row)?.body
+  }
+  const long = 'Hosszú szöveg. '.repeat(30)
+  expect(quotedBy({ body: long })).toBe(long)
+  expect(quotedBy({ file_url: '/a.png', file_mime: 'image/png' })).toBe('')
 })
 
 test('the marker of a deleted message can only be removed', () => {

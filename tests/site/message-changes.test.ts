@@ -76,7 +76,7 @@ test('taking back leaves a marker, and then nothing; only the author can do it',
 
   for (const _ of ['once', 'and again']) expect(await remove(1)).toMatchObject({ ok: true })
   expect(await seenBy(bence, id)).toBeUndefined()
-  expect(await seenBy(anna, answer)).toMatchObject({ body: 'Mit?' })
+  expect(await seenBy(anna, answer)).toMatchObject({ body: 'Mit?', reply: null })
 })
 
 test('pictures of an album go without markers, and so does what the list of sent ones deletes', async () => {

@@ -34,8 +34,11 @@ export function messageRecords({ db }: Pick<Site, 'db'>, rows: Row[], { lean = f
   const delivered = deliveredOf(db, ids, names)
   const reactions = reactionsOf(db, [...ids, ...quotedIds], names)
 
-  const quoted = (row: Row | undefined) =>
-    row && { deleted_at: row.deleted_at, reactions: reactions.get(row.id) ?? {}, ...contentOf(row, names) }
+  // Null where something was answered that is gone: clients drop the copy that they have.
+  const quoted = (id: number) => {
+    const row = quotedRows.get(id)
+    return row ? { deleted_at: row.deleted_at, reactions: reactions.get(id) ?? {}, ...contentOf(row, names) } : null
+  }
 
   // What is spread stands last in these records: at the beginning it makes them a hundred times slower to build.
   return rows.map((row) => ({
@@ -46,7 +49,7 @@ export function messageRecords({ db }: Pick<Site, 'db'>, rows: Row[], { lean = f
     file_size: row.file_size,
     audio_duration: row.audio_duration,
     reply_to: row.reply_to,
-    reply: quoted(quotedRows.get(row.reply_to)),
+    reply: row.reply_to ? quoted(row.reply_to) : undefined,
     link_url: row.link_url,
     link_title: row.link_title,
     link_description: row.link_description,

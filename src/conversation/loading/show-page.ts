@@ -9,7 +9,6 @@ import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { whenIdle } from '../../core/clock.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
-import { kvdQxMsgCoreSig } from '../../core/model/message-signatures.ts'
 import { page as elements } from '../../core/page.ts'
 import type { DisplayItem, Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
@@ -30,6 +29,7 @@ import {
 import { updateReactions } from '../../message-view/status/reaction-pills.ts'
 import { findRow, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxCommitResidentRowsV737 } from '../../message-view/rows/row-order.ts'
+import { stillShows } from '../../message-view/rows/row-update.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeen } from '../../message-view/status/seen-avatars.ts'
 import { speakNewMessages } from '../../message-view/rows/spoken-messages.ts'
 import { refreshSeenStatusFast } from '../../message-view/status/status-polling.ts'
@@ -98,7 +98,7 @@ function withoutUnchanged(display: readonly DisplayItem[]): DisplayItem[] {
   const rows = new Map(messageRows().map((row) => [row.getAttribute('data-mid'), row]))
   return display.filter((item) => {
     const row = rows.get(String(item.id))
-    if (row?.getAttribute('data-core-sig') !== kvdQxMsgCoreSig(item)) return true
+    if (!row || !stillShows(row, item)) return true
     row.__kvdMsg = { ...row.__kvdMsg, ...item }
     return false
   })

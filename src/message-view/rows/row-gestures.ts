@@ -9,6 +9,7 @@ import { page } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { openMediaGallery } from '../media/media-gallery.ts'
+import { replyMsgFromQuoteTarget } from './quotes.ts'
 import { rowActions } from './row-actions.ts'
 import { currentMsgFromRow, isMessageRow, kvdQxMediaGroupActionMessageV752, type MessageRow } from './row-lookup.ts'
 import { sinceMs } from '../../core/clock.ts'
@@ -68,23 +69,6 @@ const conversationOf = (row: MessageRow): number => num(row.dataset.cid) || chat
 function consume(event: Event): void {
   event.preventDefault()
   event.stopPropagation()
-}
-
-/** The message that a row quotes, when the pointer is on the quote. */
-export function replyMsgFromQuoteTarget(target: Element, row: MessageRow): Message | null {
-  const quote = target.closest<HTMLElement>('.kvdPelorixReplyQuote[data-reply-mid]')
-  const id = num(quote?.dataset.replyMid)
-  if (!quote || !id) return null
-  const message = chat.msgStore.get(String(id))
-  return {
-    ...(message as Message),
-    id,
-    conversation_id: num(row.dataset.cid) || message?.conversation_id || chat.current,
-    sender: quote.dataset.replySender || message?.sender || '',
-    body: message?.body || quote.querySelector('span')?.textContent || '',
-    deleted_at: num(message?.deleted_at),
-    _reply_quote_el: quote,
-  }
 }
 
 /** A right click, or the phone's own long press. */

@@ -5,7 +5,7 @@
 import { kvdQxScheduleHydrate } from '../../appearance/row-colours.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdQxMsgCoreSig, kvdQxMsgVisualSigV664 } from '../../core/model/message-signatures.ts'
-import { isMediaGroup, type Message } from '../../core/records.ts'
+import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
 import { build, fill, num } from '../../core/text.ts'
 import { postTime } from '../times/date-words.ts'
 import { kvdQxDeliveryRenderStatusV1, kvdQxShowSentAckV681 } from '../status/delivery-receipts.ts'
@@ -13,18 +13,18 @@ import { kvdQxInitVoiceCardsIn } from '../media/file-cards.ts'
 import { keepingPictures } from './kept-pictures.ts'
 import { kvdQxScheduleBottomAfterRow } from '../log/log-scroll.ts'
 import { updateReactionsUnder } from '../status/reaction-pills.ts'
-import { updateQuotes } from './row-content.ts'
+import { showsQuoteOf, updateQuotes } from './quotes.ts'
 import type { MessageRow } from './row-lookup.ts'
 import { lookOf, nonceKey, rowAttributes, rowContent, sourceSlot, type RowLook } from './row-markup.ts'
 import { insertMsgSorted, kvdQxStampRowOrderV734 } from './row-order.ts'
-import { flag, writeAttributes } from './row-parts.ts'
+import { signatureAttribute, writeAttributes } from './row-parts.ts'
 import { tellFacesShown } from './runs.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from '../status/seen-avatars.ts'
 import { tellSendConfirmed } from './unsent-messages.ts'
 
 /** Answers the row that shows the message now: another element when a live row became the marker of a deleted one. */
 export function updateRow(row: MessageRow, message: Message, isBatch: boolean): MessageRow {
-  if (isUnchanged(row, message)) {
+  if (stillShows(row, message)) {
     mergeStatus(row, message)
     return row
   }
@@ -35,7 +35,7 @@ export function updateRow(row: MessageRow, message: Message, isBatch: boolean): 
     confirm(row, look, justSent)
     return row
   }
-  if (look.deleted && row.dataset.msgDeleted === '1') {
+  if (look.deleted && row.dataset.msgDeleted === '1' && showsQuoteOf(row, message)) {
     row.__kvdMsg = { ...row.__kvdMsg, ...message }
     writeAttributes(row, { ...rowAttributes(look), 'data-hydrated': 'true' })
     return row
@@ -51,13 +51,16 @@ export function updateRow(row: MessageRow, message: Message, isBatch: boolean): 
   return row
 }
 
-function isUnchanged(row: MessageRow, message: Message): boolean {
+/** Whether a row needs no drawing to show this copy of its message: the quote in it counts as well. */
+export function stillShows(row: MessageRow, message: DisplayItem): boolean {
   const queued = num(message._offline_pending) > 0
+  const isFlagged = (name: string, on: boolean) => (row.getAttribute(name) === '1') === on
   return (
-    row.dataset.coreSig === kvdQxMsgCoreSig(message) &&
-    row.dataset.offlinePending === flag(queued) &&
-    row.dataset.sendPending === flag(queued || num(message._send_pending) > 0) &&
-    row.classList.contains('kvdQxOfflineFailed') === (num(message._offline_failed) !== 0)
+    row.getAttribute(signatureAttribute) === kvdQxMsgCoreSig(message) &&
+    isFlagged('data-offline-pending', queued) &&
+    isFlagged('data-send-pending', queued || num(message._send_pending) > 0) &&
+    row.classList.contains('kvdQxOfflineFailed') === (num(message._offline_failed) !== 0) &&
+    showsQuoteOf(row, message)
   )
 }
 
