@@ -3,15 +3,18 @@
  * longer be shown. All end in one operation, and after it nothing that was still under way pulls the member back.
  */
 import { kvdQxIsDesktopWebComposer } from '../composer/box/desktop-mode.ts'
-import { qxSaveDraftFor } from '../composer/box/drafts.ts'
+import { putTextAway, qxSaveDraftFor } from '../composer/box/drafts.ts'
 import { kvdQxCancelReactionKeyboardHoldV553 } from '../composer/box/keyboard-taps.ts'
+import { composerInput } from '../composer/box/rich-input.ts'
 import { stopTypingNow } from '../composer/box/typing-signal.ts'
 import { kvdQxSyncBlockedComposer } from '../conversation/frame/composer-lock.ts'
 import { chatHistoryState, historyLock, kvdQxTurnedBackHome } from '../conversation/opening/history-entries.ts'
 import { markReadOnLeaving } from '../conversation/reading/read-marks.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
-import { kvdChatFriendListHidden } from '../core/model/friend-gate.ts'
+import { kvdChatFriendConnectionUnverified, kvdChatFriendListHidden } from '../core/model/friend-gate.ts'
+import { convTitle } from '../core/model/conversations.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guard } from '../core/guard.ts'
 import { homeFolder } from '../core/model/home-folder.ts'
 import { kvdQxAndroidPinHomeV829 } from '../core/model/home-pin.ts'
@@ -43,6 +46,17 @@ export function kvdQxReturnToChatList(): void {
   renderHome()
   catchUp()
   if (kvdQxIsDesktopWebComposer()) focusRow(left)
+}
+
+/**
+ * The open conversation has ended without the member's doing. They read so, with the words that they were writing: these
+ * would else lie in the box when the next conversation opens.
+ */
+export function leaveLostConversation(whatHappened: string): void {
+  kvdQxReturnToChatList()
+  const unsent = composerInput()?.value.trim()
+  guard(putTextAway)
+  void kvdAlert(unsent ? `${whatHappened}\n\nEzt még nem küldted el:\n${unsent}` : whatHappened)
 }
 
 /** The keyboard goes on where it entered the conversation. */
@@ -80,5 +94,8 @@ function followHistory(state: unknown): void {
  */
 export function kvdChatFriendSync(): void {
   const open = conversationById(chat.current) ?? chat.qxPendingPrivateConvs.get(chat.current)
-  if (open && kvdChatFriendListHidden(open)) kvdQxReturnToChatList()
+  if (!open || !kvdChatFriendListHidden(open)) return
+  // Without the network nobody knows of a friendship's end: the device has merely no leave to show this.
+  if (kvdChatFriendConnectionUnverified()) kvdQxReturnToChatList()
+  else leaveLostConversation(`Már nem vagytok ismerősök:\n\n${convTitle(open)}`)
 }

@@ -9,14 +9,14 @@ import { kvdQxOpenSavedThreadV1 } from '../conversation/opening/saved-thread.ts'
 import { kvdQxThreadHistoryHintV1 } from '../conversation/history/server-check.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
-import { isWebNotifyConversation } from '../core/model/conversations.ts'
+import { convTitle, isWebNotifyConversation } from '../core/model/conversations.ts'
 import { guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import type { Conversation, State } from '../core/records.ts'
 import { forgetStateTokens, kvdQxLoadStateSoon, stateLoad } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { renderHome } from '../home/chat-list.ts'
-import { kvdQxReturnToChatList } from '../home/leaving.ts'
+import { leaveLostConversation } from '../home/leaving.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737 } from '../message-view/log/log-scroll.ts'
 import { showCurrentPeople } from '../message-view/rows/current-people.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from '../message-view/status/seen-avatars.ts'
@@ -56,7 +56,7 @@ function showOpenConversation(news: News): void {
   if (listed) noteListed(listed)
   else if (!askAgain(conversation !== null) && conversation?.type === 'group') {
     // It stays away: the group has ended, or the member is no longer in it. A private one may only have no messages.
-    return kvdQxReturnToChatList()
+    return leaveLostConversation(`Ez a csoport megszűnt, vagy már nem vagy a tagja:\n\n${convTitle(conversation)}`)
   }
   if (!conversation) return keepConversationView(id)
 

@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installIdentityDisplay } from '../../site/page/modules/identity-display.ts'
+import { qxDraftKey, textTypedIn } from '../../src/composer/box/drafts.ts'
+import { composerInput } from '../../src/composer/box/rich-input.ts'
+import { recall } from '../../src/core/device/device-store.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { friendGate } from '../../src/core/model/friend-gate.ts'
@@ -151,10 +154,12 @@ test('an open conversation that the states lack stays on screen and is asked for
   expect(chat.current).toBe(9)
 })
 
-test('a group that has ended is left, but not for one state that lacks it', async () => {
+test('a group that has ended is left with a word and the own text, but not for one state that lacks it', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   chat.current = 3
   await load(sampleState({ conversations: [group(3, ['Bence'])] }))
+  textTypedIn(3)
+  composerInput()!.value = 'Ezt még el akartam mondani'
   await load(sampleState({ conversations: [] }))
   expect(chat.current).toBe(3)
   for (let round = 0; round < 4; round++) {
@@ -162,6 +167,10 @@ test('a group that has ended is left, but not for one state that lacks it', asyn
     await vi.waitFor(() => expect(stateLoad.qxStateBusy).toBe(false), { interval: 1 })
   }
   expect([chat.current, inHomeMode()]).toEqual([0, true])
+  const told = document.querySelector('.kvdPelorixDialogBody')!.textContent
+  expect(told).toMatch(/már nem vagy a tagja:\s+Csoport 3\s.*Ezt még el akartam mondani/s)
+  expect(composerInput()!.value).toBe('')
+  expect(recall(qxDraftKey(3))).toBe('Ezt még el akartam mondani')
 })
 
 test('a private conversation stays open without messages, which the states then lack', async () => {
