@@ -19,6 +19,7 @@ import { kvdQxIncrementalMediaDisplayV770 } from '../message-view/media/media-gr
 import { addMessages } from '../message-view/rows/message-row.ts'
 import { rowActions } from '../message-view/rows/row-actions.ts'
 import { messageRows, type MessageRow } from '../message-view/rows/row-lookup.ts'
+import { tellTakenBack } from '../message-view/rows/taken-back.ts'
 import { qxInvalidateMsgL1CacheV800 } from '../store/message-cache.ts'
 
 /** A marker takes its message's place. Without one nothing is left. */
@@ -27,6 +28,7 @@ export function showDeletion(conversation: number, ids: readonly number[], marke
   qxInvalidateMsgL1CacheV800(conversation)
   if (marker) kvdQxApplyMessagePatchV796(conversation, num(marker.id), marker)
   else kvdQxRemoveDeletedRowsLocal(ids)
+  tellTakenBack(ids)
 }
 
 /**

@@ -10,6 +10,7 @@ import { build, cssUrl, fill, html, num, type Markup } from '../core/text.ts'
 import { harmlessAddress, webAddress } from '../core/web-address.ts'
 import { forceLogBottom } from '../message-view/log/log-scroll.ts'
 import { rowActions, type Media } from '../message-view/rows/row-actions.ts'
+import { onTakenBack } from '../message-view/rows/taken-back.ts'
 import { followSwipes } from './viewer-swipe.ts'
 
 const arrows: Record<string, 1 | -1> = { ArrowLeft: -1, ArrowRight: 1 }
@@ -30,6 +31,7 @@ const isFilm = (item: Media | undefined): boolean => Boolean(item?.file_mime?.st
 export function installMediaViewer(): void {
   Object.assign(rowActions, { openMediaViewer, closeMediaViewer: closeMediaViewer2 })
   onNewIntent(closeMediaViewer2)
+  onTakenBack(dropTakenBack)
 }
 
 /** Shows the items, beginning with one of them. Nothing opens without any. */
@@ -98,6 +100,18 @@ const picture = (item: Media): Markup =>
     decoding="sync"
     draggable="false"
   />`
+
+/** A picture that is taken back goes from before the member's eyes, too; the next one takes its place. */
+function dropTakenBack(ids: readonly number[]): void {
+  const { items, index } = mediaViewer
+  const isLeft = ({ id }: Media) => !ids.includes(num(id))
+  const left = items.filter(isLeft)
+  if (left.length === items.length) return
+  const before = items.slice(0, index).filter(isLeft).length
+  if (!left.length) closeMediaViewer2()
+  else if (isLeft(items[index]!)) setMediaViewerPosition(left, before)
+  else renderMediaViewer2(left, Math.min(before, left.length - 1))
+}
 
 function stepMediaViewer(offset: 1 | -1): void {
   const { items, index } = mediaViewer

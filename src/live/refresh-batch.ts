@@ -11,6 +11,7 @@ import { kvdQxChatListVisibleV1 } from '../core/wire/poll-permission.ts'
 import type { RealtimeEvent } from '../core/wire/realtime-socket.ts'
 import { kvdQxLoadStateSoon, stateLoad } from '../core/wire/state-refresh.ts'
 import { kvdQxRefreshMessageByIdV796 } from '../conversation/loading/message-patches.ts'
+import { tellTakenBack } from '../message-view/rows/taken-back.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { loadPresenceFastVRoot, loadTypingFast, loadTypingHomeFast } from './probes.ts'
 
@@ -38,6 +39,7 @@ export function followRealtimeEvent({ kind, cid, mid }: RealtimeEvent): void {
   const isForCoveredList = aboutMessages.has(kind) && cid > 0 && !kvdQxChatListVisibleV1()
   // The return to the list then brings it up to date.
   stateLoad.kvdQxHomeStateDirtyV770 ||= isForCoveredList
+  if (inOpenConversation && kind === 'message_delete') tellTakenBack([mid])
   if (kind === 'call') void loadCallModule('realtime-incoming-call')
   else if (inOpenConversation && kind === 'message_edit' && mid > 0) {
     void guardAsync(() => kvdQxRefreshMessageByIdV796(cid, mid))

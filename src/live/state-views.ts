@@ -84,6 +84,8 @@ function noteListed(conversation: Conversation): void {
 function askAgain(known: boolean): boolean {
   const misses = ++stateLoad.qxActiveConvMissingStateHits
   if (misses > (known ? 4 : 6)) return false
+  // Or it was emptied on another device, and must not be read on here.
+  if (misses === 1) void guardAsync(() => ask.loadMessages(false, true))
   // "Unchanged" would be no answer.
   forgetStateTokens()
   kvdQxLoadStateSoon(180 + (known ? 140 : 160) * misses)

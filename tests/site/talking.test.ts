@@ -4,6 +4,8 @@ import type { SignedIn } from './server.ts'
 
 openSite()
 
+const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
 /** Anna and Bence at other devices, where they arrange what a test needs. */
 let annasOther: SignedIn
 let bencesOther: SignedIn
@@ -187,6 +189,46 @@ test('a text is taken back in front of everyone, and each removes the marker for
   await send(annasOther, cid, 'Hol tartottunk?')
   await soon(() => bence.reads()).toEqual(['Sziasztok!', 'Mindegy.', 'Hol tartottunk?'])
   await soon(() => anna.reads()).toEqual([...withMarker, 'Hol tartottunk?'])
+})
+
+test('what is taken back can be read nowhere any more: not in answers, not above the message box, not at full size', async () => {
+  const cid = await newGroup(annasOther, 'Nyom')
+  const form = new FormData()
+  form.set('conversation_id', String(cid))
+  form.set('file', new File([Buffer.from(pixel, 'base64')], 'kép.png', { type: 'image/png' }))
+  const { message: photo } = await annasOther.api('send', form)
+  const { message: words } = await annasOther.api('send', { conversation_id: cid, body: 'A kódom 4711' })
+  // Then both are far above what an opening shows.
+  await send(annasOther, cid, ...Array.from({ length: 60 }, (_, at) => `Sor ${at}`))
+  await bencesOther.api('send', { conversation_id: cid, body: 'Melyik kódod?', reply_to: words.id })
+  const bence = await arrive('Bence')
+  await bence.openConversation('Nyom')
+  const answer = bence.message('Melyik kódod?')
+  await answer.getByText('A kódom 4711').waitFor()
+  await answer.locator('.kvdPelorixReplyQuote').click({ button: 'right' })
+  await bence.page.getByRole('button', { name: 'Válasz' }).tap()
+  const bar = bence.page.locator('#kvdPelorixReplyDraftMeta')
+  expect(await bar.innerText()).toBe('A kódom 4711')
+  await annasOther.api('delete_message', { message_id: words.id })
+  await answer.getByText('Visszavont egy üzenetet').waitFor()
+  await soon(() => bar.innerText()).toBe('Visszavont egy üzenetet')
+
+  await bence.page.evaluate(() => document.querySelector('#kvdPelorixLog')!.scrollTo(0, 0))
+  await bence.page.locator('.kvdPelorixFileImage').tap()
+  const viewer = bence.page.locator('#kvdQxMediaViewer2')
+  await viewer.locator('img').waitFor()
+  await annasOther.api('delete_message', { message_id: photo.id })
+  await viewer.waitFor({ state: 'hidden' })
+})
+
+test("a conversation emptied on another device can't be read on", async () => {
+  await annaWithBence()
+  const anna = await arrive('Anna')
+  await anna.openConversation('Bence')
+  await anna.message('Szia!').waitFor()
+  const { conversation_id: cid } = await annasOther.api('create_private', { target: 'Bence' })
+  await annasOther.api('clear_conversation_for_me', { conversation_id: cid })
+  await anna.message('Szia!').waitFor({ state: 'detached' })
 })
 
 test('whatever is written shows as harmless text', async () => {

@@ -6,7 +6,8 @@ import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
-import { kvdQxMessageUiLabel } from '../../message-view/rows/message-label.ts'
+import { deletedWords, kvdQxMessageUiLabel } from '../../message-view/rows/message-label.ts'
+import { onTakenBack } from '../../message-view/rows/taken-back.ts'
 import { focusComposer, kvdQxComposerReallyFocusedV780, kvdQxReactionAndroidOwnerV793 } from './keyboard.ts'
 import { withoutHalfSign } from './rich-input.ts'
 
@@ -14,6 +15,9 @@ const restoredLength = 150
 
 export function installReplyBar(): void {
   $('kvdPelorixReplyDraftClose')?.addEventListener('click', () => clearReply(true))
+  onTakenBack((ids) => {
+    if (chat.replyTo && ids.includes(chat.replyTo)) $('kvdPelorixReplyDraftMeta')!.textContent = deletedWords
+  })
 }
 
 export function setReply(message: Message): void {

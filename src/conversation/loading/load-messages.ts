@@ -10,12 +10,14 @@ import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { qxPageVisible } from '../../core/page.ts'
+import { num } from '../../core/text.ts'
 import { kvdQxDeleteCriticalActive, onDeleteCriticalEnd } from '../../core/wire/poll-permission.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueMessagesAfterScrollV737 } from '../../message-view/log/log-scroll.ts'
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
 import { messageRows } from '../../message-view/rows/row-lookup.ts'
+import { tellTakenBack } from '../../message-view/rows/taken-back.ts'
 import { onSendConfirmed } from '../../message-view/rows/unsent-messages.ts'
 import { kvdQxLinkPreviewWorkerKickV691, kvdQxScheduleLinkPreviewAckRefreshV852 } from './link-preview-worker.ts'
 import { showLoadFailure } from './load-failure.ts'
@@ -76,6 +78,8 @@ async function run(load: Load, isNewest: () => boolean): Promise<void> {
   const page = acceptPage(load, answer)
   const removedIds = page && showPage(load, page)
   if (!removedIds) return
+  const markers = page.messages.filter(({ deleted_at }) => num(deleted_at) > 0)
+  tellTakenBack([...removedIds, ...markers.map(({ id }) => num(id))])
   // All the rest takes longer than to draw the rows.
   await new Promise<void>((drawn) => kvdQxAfterPaintOrTimeoutV685(drawn))
   if (!isNewest()) return

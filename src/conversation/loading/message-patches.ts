@@ -10,6 +10,7 @@ import { isRecord, num, trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
 import { forceLogBottom, kvdQxIsNearBottom } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
+import { updateQuotes } from '../../message-view/rows/quotes.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
 import { holdLog, memberHoldsLog } from '../../message-view/log/steady-log.ts'
 
@@ -47,7 +48,10 @@ export async function kvdQxRefreshMessageByIdV796(conversation: number, id: numb
   const answer = await api<{ messages: Message[] }>(`messages&${query}`, {}, 'GET')
   if (!answer.ok || conversation !== chat.current) return false
   const message = kvdQxApplyDeleteTombstonesToMessages(answer.messages ?? []).find((other) => num(other.id) === id)
-  return message !== undefined && kvdQxApplyMessagePatchV796(conversation, id, message)
+  if (!message) return false
+  // Answers to it may be on screen without the message itself.
+  updateQuotes(message)
+  return kvdQxApplyMessagePatchV796(conversation, id, message)
 }
 
 /** A preview may arrive before the answer to the send, which lacks it: a copy of the answer's message that keeps it. */

@@ -2,10 +2,11 @@
 import { closeLayer, openLayer } from '../../core/layers/layers.ts'
 import { kvdQxPublicImageName } from '../../core/model/message-kinds.ts'
 import type { Message } from '../../core/records.ts'
-import { build, fill, html, type Markup } from '../../core/text.ts'
+import { build, fill, html, num, type Markup } from '../../core/text.ts'
 import { harmlessAddress } from '../../core/web-address.ts'
 import { image } from './file-cards.ts'
 import { rowActions } from '../rows/row-actions.ts'
+import { onTakenBack } from '../rows/taken-back.ts'
 
 let gallery: HTMLElement | undefined
 let shown: readonly Message[] = []
@@ -54,6 +55,7 @@ function makeGallery(): HTMLElement {
     if (target === made || target.closest('.kvdQxMediaGalleryClose')) closeMediaGallery()
     else if (picture) rowActions.openMediaViewer?.(shown, Number(picture.dataset.galleryIdx))
   })
+  onTakenBack((ids) => shown.some(({ id }) => ids.includes(num(id))) && closeMediaGallery())
   const track = made.querySelector('.kvdQxMediaGalleryTrack')!
   // The wheel of a mouse turns up and down only.
   made.addEventListener('wheel', ({ deltaX, deltaY }) => track.scrollBy({ left: deltaX ? 0 : deltaY }), {
