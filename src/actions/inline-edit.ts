@@ -14,7 +14,7 @@ import {
 import { chat } from '../core/chat.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { page } from '../core/page.ts'
-import type { Message } from '../core/records.ts'
+import type { ApiResult, Message } from '../core/records.ts'
 import { kvdQxHomeStateChangedV770 } from '../core/wire/state-refresh.ts'
 import { num, trimmed } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
@@ -50,16 +50,20 @@ async function saveEditModal(): Promise<boolean> {
   const answer = await api('edit_message', { message_id: String(target.id), body })
   if (saving === target) saving = null
   if (chat.kvdPelorixEditTarget !== target) {
-    // The member has left the edit, and sees the new text when the site tells of it.
+    // The member has left the edit. Its text is nowhere else any more.
+    if (!answer.ok) tellRefusal(answer, `\n\n${body}`)
     kvdQxHomeStateChangedV770(homeDelayMs)
     return true
   }
   holdButton(false)
   if (answer.ok) return finish(target, body)
   focusComposer()
-  void kvdAlert(`A módosítás mentése nem sikerült: ${answer.err || 'edit_failed'}`)
+  tellRefusal(answer)
   return false
 }
+
+const tellRefusal = (answer: ApiResult, text = ''): void =>
+  void kvdAlert(`A módosítás mentése nem sikerült: ${answer.err || 'edit_failed'}${text}`)
 
 function askForText(): false {
   const box = page.inp!

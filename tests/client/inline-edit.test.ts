@@ -123,7 +123,9 @@ test('while a text is being saved it is not sent again, and whoever writes on lo
   answer({ ok: false, err: 'blocked' })
   await late
   expect([box().value, box().placeholder], 'the next edit goes on').toEqual(['ab', 'Üzenet szerkesztése'])
-  expect(document.body.classList.contains('kvdPelorixDialogOpen')).toBe(false)
+  const told = document.querySelector('.kvdPelorixDialogBody')!.textContent
+  expect(told).toBe('A módosítás mentése nem sikerült: blocked\n\nabc')
+  document.querySelector<HTMLElement>('.kvdPelorixDialogOk')!.click()
 })
 
 test('words that come back from a failed send wait behind the edit, and so does a lock', async () => {
