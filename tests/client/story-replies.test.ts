@@ -4,8 +4,10 @@ import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
 import { chat } from '../../src/core/chat.ts'
-import { page, publish } from '../../src/core/page.ts'
+import { recall } from '../../src/core/device/device-store.ts'
+import { $, page, publish } from '../../src/core/page.ts'
 import type { State } from '../../src/core/records.ts'
+import { qxDraftKey } from '../../src/composer/box/drafts.ts'
 import { kvdChatStoryReplyPreview } from '../../src/message-view/rows/story-preview.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { messageRows } from '../../src/message-view/rows/row-lookup.ts'
@@ -172,6 +174,25 @@ test('what was sent goes out although the story is closed, but not for another m
   open()
   await vi.advanceTimersByTimeAsync(5000)
   expect(sent()).toHaveLength(2)
+})
+
+test('an answer on its way is sent once, and waits in the conversation when it fails behind a closed story', async () => {
+  let fail = () => {}
+  site.answer('send', () => new Promise((done) => (fail = () => done(atOnce({ ok: false, err: 'server_error' })))))
+  openBar({ stories_supported: 1 })
+  await userEvent.fill(bar.form.querySelector('input')!, 'Merre jártál?')
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(sent()).toHaveLength(1))
+  dialog.close()
+  openBar({ stories_supported: 1 })
+  bar.form.querySelector('input')!.focus()
+  await userEvent.keyboard('{Enter}')
+  dialog.close()
+  expect(recall(qxDraftKey(1))).toBe('')
+  fail()
+  await vi.waitFor(() => expect(recall(qxDraftKey(1))).toBe('Merre jártál?'))
+  expect(sent()).toHaveLength(1)
+  expect($('kvdPelorixDialogBody')!.textContent).toContain('A válasz nem küldhető el.')
 })
 
 test('a mouse that moves the line holds the story and presses nothing', async () => {

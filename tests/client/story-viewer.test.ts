@@ -111,6 +111,20 @@ test.each([
   await running()
 })
 
+test('beside the reply field a tap only ends the writing', async () => {
+  chat.state!.story_replies_supported = 1
+  const [, older] = listStories({ id: 'b' }, { id: 'a' })
+  kvdChatStoryOpen(older)
+  await running()
+  const field = button('Válasz a történetre')
+  const tap = () => userEvent.click(dialog(), { position: { x: innerWidth - 40, y: 200 } })
+  field.focus()
+  await tap()
+  expect([shown(), document.activeElement === field]).toEqual(['a', false])
+  await tap()
+  expect(shown()).toBe('b')
+})
+
 test('the end of a story waits for the reactions that are still flying', async () => {
   chat.state!.story_replies_supported = 1
   listStories({ id: 'c' }, { id: 'b' })

@@ -12,14 +12,14 @@ import { build, html, trimmed } from '../../core/text.ts'
 import { kvdChatStoryOwner, type Story } from '../lists/story-model.ts'
 import { kvdChatStoryFlyReaction, kvdChatStoryTrackFlight } from '../reactions/reaction-flights.ts'
 import { reactionSending } from '../reactions/reaction-sending.ts'
-import { answersTo, refusalText, storyNonce } from '../reactions/story-answers.ts'
+import { answersTo } from '../reactions/story-answers.ts'
 import {
   isStoryReaction,
   kvdChatStoryReactionIcon,
   kvdChatStoryReactions,
   type StoryReaction,
 } from '../reactions/story-reactions.ts'
-import { draftFor, rescueDraft } from './reply-draft.ts'
+import { draftFor, leaveDraft, sendDraft } from './reply-draft.ts'
 import { fitAboveKeyboard } from './reply-keyboard.ts'
 import { followRow } from './reply-row.ts'
 
@@ -51,15 +51,17 @@ export function kvdChatStoryReplyBar(
   const isSignedIn = (): boolean => kvdChatStoryOwner() === owner && chat.state?.stories_csrf === session
   const send = answersTo(record, owner, isSignedIn)
   const isCurrent = (): boolean => dialog.open && isSignedIn() && !dialog.classList.contains('kvdChatStoryOutroOpen')
-  const tell = (text: string): void => {
+  const tell = (text: string): boolean => {
     if (isCurrent()) setText(status, text)
+    return isCurrent()
   }
   const reactions = reactionSending({ story: record, owner, send, isSignedIn, tell })
   const isMoved = followRow(form, field, syncPlayback)
 
-  function show(text: string): void {
-    draft.text = field.value = text
-    button.hidden = !trimmed(text)
+  function paint(): void {
+    if (field.value !== draft.text) field.value = draft.text
+    button.hidden = !trimmed(draft.text)
+    button.disabled = draft.isOnItsWay
   }
 
   /** Tells the member why not. */
@@ -70,24 +72,9 @@ export function kvdChatStoryReplyBar(
   }
 
   async function answer(): Promise<void> {
-    const body = trimmed(field.value)
-    if (!body || button.disabled || !isCurrent() || !mayAnswer()) return
-    // The same words again are another attempt at the same message.
-    if (draft.answer?.body !== body) draft.answer = { body, client_nonce: storyNonce(record) }
-    button.disabled = true
-    const result = await send(draft.answer)
-    button.disabled = false
-    if (result.ok) finishAnswer(body)
-    else tell(refusalText(result, 'válasz'))
-  }
-
-  function finishAnswer(body: string): void {
-    draft.answer = undefined
-    if (trimmed(draft.text) === body) {
-      show('')
-      field.blur()
-    }
-    tell('Válasz elküldve.')
+    if (!trimmed(draft.text) || draft.isOnItsWay || !isCurrent() || !mayAnswer()) return
+    if (!(await sendDraft(draft, send))) return
+    if (!draft.text) field.blur()
     if (isSignedIn()) kvdQxLoadStateSoon(0)
   }
 
@@ -110,15 +97,20 @@ export function kvdChatStoryReplyBar(
     for (const flight of flights) flight.remove()
     flights.clear()
     reactions.flush()
+    if (draft.shown === shown) leaveDraft(draft)
   }
 
-  show(draft.text)
+  const shown = (draft.shown = { repaint: paint, tell })
+  paint()
   const lock = () => (field.readOnly = refusal(record.owner) !== '')
   lock()
   for (const event of ['pointerdown', 'focus']) field.addEventListener(event, lock)
   field.addEventListener('click', () => field.readOnly && mayAnswer())
   for (const event of ['focus', 'blur']) field.addEventListener(event, syncPlayback)
-  field.addEventListener('input', () => show(field.value))
+  field.addEventListener('input', () => {
+    draft.text = field.value
+    paint()
+  })
   form.addEventListener('submit', (event) => {
     event.preventDefault()
     void answer()
@@ -133,8 +125,6 @@ export function kvdChatStoryReplyBar(
   })
   form.addEventListener('keydown', (press) => /^Arrow(Left|Right)$/.test(press.key) && press.stopPropagation())
   for (const event of ['close', 'kvd-story-outro']) dialog.addEventListener(event, leave)
-  // What is on its way is no draft.
-  dialog.addEventListener('close', () => isSignedIn() && !button.disabled && rescueDraft(draft, record))
   fitAboveKeyboard(dialog, field)
 
   return {

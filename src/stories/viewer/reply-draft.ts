@@ -1,34 +1,77 @@
-/** What a member writes under a story. It outlives the viewer, which may go on or close before it is sent. */
+/**
+ * What a member writes under a story. It outlives the viewer, which may go on or close before it is sent: what then can't
+ * be sent waits in the conversation with the story's author.
+ */
 import { giveTextBack } from '../../composer/box/drafts.ts'
 import { chat } from '../../core/chat.ts'
+import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { kvdQxPrivateOtherKey } from '../../core/model/conversations.ts'
-import { same } from '../../core/names.ts'
+import { displayName, same } from '../../core/names.ts'
+import type { ApiResult } from '../../core/records.ts'
 import { trimmed } from '../../core/text.ts'
-import type { Story } from '../lists/story-model.ts'
+import { kvdChatStoryOwner, type Story } from '../lists/story-model.ts'
 import { kvdChatStoryVisible } from '../lists/visible-stories.ts'
-import type { StoryAnswer } from '../reactions/story-answers.ts'
+import { refusalText, storyNonce, type StoryAnswer } from '../reactions/story-answers.ts'
 
 interface ReplyDraft {
+  /** Who writes it, and to which story. */
+  readonly owner: string
+  readonly story: Story
   text: string
+  isOnItsWay: boolean
   /** What was tried to send of it. */
   answer?: StoryAnswer
+  /** The viewer that has it in its field now. It answers whether it could tell. */
+  shown?: { repaint(): void; tell(text: string): boolean }
 }
 
 /** By member and story. */
 const drafts = new Map<string, ReplyDraft>()
 
-export function draftFor(owner: string, { id }: Story): ReplyDraft {
-  const key = `${owner} ${id}`
-  const draft = drafts.get(key) ?? { text: '' }
+export function draftFor(owner: string, story: Story): ReplyDraft {
+  const key = `${owner} ${story.id}`
+  const draft = drafts.get(key) ?? { owner, story, text: '', isOnItsWay: false }
   drafts.set(key, draft)
   return draft
 }
 
-/** Nobody can answer a story that is gone: the words wait in the conversation with its author. */
-export function rescueDraft(draft: ReplyDraft, story: Story): void {
-  if (!trimmed(draft.text) || kvdChatStoryVisible().some(({ id }) => id === story.id)) return
+/** Answers whether it is sent; whoever shows the draft then is told, else the member. */
+export async function sendDraft(
+  draft: ReplyDraft,
+  send: (answer: StoryAnswer) => Promise<ApiResult>,
+): Promise<boolean> {
+  const body = trimmed(draft.text)
+  // The same words again are another attempt at the same message.
+  if (draft.answer?.body !== body) draft.answer = { body, client_nonce: storyNonce(draft.story) }
+  draft.isOnItsWay = true
+  draft.shown?.repaint()
+  const result = await send(draft.answer)
+  draft.isOnItsWay = false
+  if (result.ok) {
+    draft.answer = undefined
+    if (trimmed(draft.text) === body) draft.text = ''
+  }
+  draft.shown?.repaint()
+  const news = result.ok ? 'Válasz elküldve.' : refusalText(result, 'válasz')
+  if (!draft.shown?.tell(news) && !result.ok) handOver(draft, news)
+  return result.ok
+}
+
+/** The viewer closes. Nobody can answer a story that is gone; what is on its way is no draft. */
+export function leaveDraft(draft: ReplyDraft): void {
+  draft.shown = undefined
+  const isThere = kvdChatStoryVisible().some(({ id }) => id === draft.story.id)
+  if (!isThere && !draft.isOnItsWay) handOver(draft)
+}
+
+/** Into the message box of the conversation with the author. */
+function handOver(draft: ReplyDraft, reason = ''): void {
+  const { owner, story, text } = draft
+  if (!trimmed(text) || owner !== kvdChatStoryOwner()) return
   const talk = chat.state?.conversations?.find((one) => same(kvdQxPrivateOtherKey(one), story.owner))
   if (!talk) return
-  giveTextBack(talk.id, draft.text)
+  giveTextBack(talk.id, text)
   draft.text = ''
+  if (!reason) return
+  void kvdAlert(`${reason}\nA szöveg a beszélgetésetekben vár, az üzenetmezőben.`, { sub: displayName(story.owner) })
 }

@@ -28,6 +28,9 @@ export function followHolds(media: HTMLElement, { changed, step }: Followed): ()
 
   media.addEventListener('pointerdown', (press) => {
     if (!press.isPrimary || press.button !== 0) return
+    // Beside the field, a tap only ends the writing.
+    const field = document.activeElement
+    if (field instanceof HTMLInputElement) return field.blur()
     hold = { id: press.pointerId, x: press.clientX, y: press.clientY, at: performance.now() }
     // Released outside the window, too.
     media.setPointerCapture(press.pointerId)
