@@ -180,6 +180,14 @@ test('a server without an editor gets the layers that the story brings', async (
   expect(JSON.parse(String(sent()[0]!.overlays))).toEqual([layer])
 })
 
+test('a film that the server would refuse stays here, and says why', async () => {
+  const film = new Blob([await videoFile()], { type: 'video/webm' })
+  Object.defineProperty(film, 'size', { value: 50 * 1024 * 1024 + 1 })
+  kvdChatStoryCompose(composed({ kind: 'video', file: film }))
+  await vi.waitFor(() => expect(status()).toContain('legfeljebb 50 MB'))
+  expect(publish().disabled).toBe(true)
+})
+
 test('what cannot be shown cannot be shared', async () => {
   kvdChatStoryCompose(composed({ file: new Blob(['x'], { type: 'image/heic' }) }))
   await vi.waitFor(() => expect(status()).toBe('A média előnézete nem nyitható meg. Válassz másik fájlt.'))
@@ -190,9 +198,34 @@ test('leaving takes one step after the other', async () => {
   kvdChatStoryCompose(composed())
   const leave = () => composer().dispatchEvent(new Event('cancel', { cancelable: true }))
   composer().querySelector<HTMLElement>('[aria-label="Szöveg hozzáadása"]')!.click()
-  expect([leave(), leave()]).toEqual([false, true])
-  composer().querySelector<HTMLElement>('[aria-label="Vissza"]')!.click()
+  leave()
+  expect(composer().open).toBe(true)
+  leave()
   expect([composer(), kvdChatStory.composer]).toEqual([null, null])
+})
+
+test('what a member has made goes neither with the composer nor with the page before they agree', async () => {
+  const endsPage = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  const press = (selector: string) => vi.waitFor(() => page.panel.querySelector<HTMLElement>(selector)!.click())
+  let answer = (_reply: Record<string, unknown>): void => {}
+  site.answer('story_create', () => new Promise((resolve) => (answer = resolve)))
+  kvdChatStoryAcceptFile(file, 'anna')
+  expect(endsPage()).toBe(true)
+  composer().dataset.storyCameraSource = 'camera'
+  await whenReady()
+  publish().click()
+  await vi.waitFor(() => expect(sent()).toHaveLength(1))
+  expect([composer(), endsPage()]).toEqual([null, false])
+  answer({ ok: false })
+  await vi.waitFor(() => expect(composer()).not.toBeNull())
+  await press('.kvdChatStoryComposer [aria-label="Vissza"]')
+  await press('.kvdChatStoryConfirm button:not([value])')
+  await vi.waitFor(() => expect(page.panel.querySelector('.kvdChatStoryConfirm')).toBeNull())
+  expect([composer().open, endsPage()]).toEqual([true, false])
+  await press('.kvdChatStoryComposer [aria-label="Vissza"]')
+  await press('.kvdChatStoryConfirm [value="accept"]')
+  await vi.waitFor(() => expect(composer()).toBeNull())
+  expect(endsPage()).toBe(true)
 })
 
 test('a video goes up with a still: the one that came with it, or its own', async () => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { page } from '../../src/core/page.ts'
+import { page, publish } from '../../src/core/page.ts'
 import { kvdChatStorySave } from '../../src/stories/lists/save-story.ts'
 import { kvdChatStoryDownload } from '../../src/stories/viewer/story-download.ts'
 import { kvdChatStoryLoadList } from '../../src/stories/lists/story-lists.ts'
@@ -83,6 +83,20 @@ test('a picture goes without a still; a refusal has its reason', async () => {
   expect(await kvdChatStorySave(composed({ owner: 'bence' }), false, true)).toBe(false)
   expect(await kvdChatStorySave(composed(), false, false)).toBe(false)
   expect(site.asked('story_create')).toHaveLength(2)
+})
+
+test('a photo goes up as small as in a message, in the phone app as its editor knows it', async () => {
+  signIn('Anna')
+  const smaller = new File(['kicsi'], 'kep.png', { type: 'image/jpeg' })
+  publish('KVDPelorixImageUploadRuntime', { version: 2, prepareImageFile: async () => smaller })
+  site.answer('story_create', { ok: false, err: 'bad_type' })
+  await kvdChatStorySave(composed(), false, true)
+  expect(kvdChatStory.status).toContain('sok böngésző nem mutatja')
+  Object.assign(window, { PelorixNative: {} })
+  await kvdChatStorySave(composed(), false, true)
+  const sizes = site.asked('story_create').map(({ body }) => (body.file as File).size)
+  expect(sizes).toEqual([smaller.size, composed().file.size])
+  publish('KVDPelorixImageUploadRuntime', undefined)
 })
 
 test('an answer for somebody who has signed out meanwhile is dropped', async () => {

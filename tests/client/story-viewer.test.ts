@@ -7,7 +7,7 @@ import { qxDraftKey } from '../../src/composer/box/drafts.ts'
 import { chat } from '../../src/core/chat.ts'
 import { recall } from '../../src/core/device/device-store.ts'
 import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
-import { kvdChatStoryRefresh } from '../../src/stories/lists/story-lists.ts'
+import { kvdChatStoryLoadList, kvdChatStoryRefresh } from '../../src/stories/lists/story-lists.ts'
 import { kvdChatStory, type Story, type StoryArchive } from '../../src/stories/lists/story-model.ts'
 import { installStoryViewer, kvdChatStoryOpen } from '../../src/stories/viewer/story-viewer.ts'
 import { connectRooms } from './rooms.ts'
@@ -160,6 +160,20 @@ test('what was being written when the story went waits in the conversation with 
   kvdChatStoryRefresh()
   expect(kvdChatStory.status).toBe('Ez a történet már nem érhető el.')
   await vi.waitFor(() => expect(recall(qxDraftKey(1))).toBe('Hol ez?'))
+})
+
+test('a list that fails says nothing about the stories in it', async () => {
+  const [story] = listStories({ id: 'a' })
+  kvdChatStoryOpen(story)
+  site.answer('story_list', { ok: false, err: 'server_timeout' })
+  await kvdChatStoryLoadList('anna')
+  expect([shown(), kvdChatStory.status]).toEqual([undefined, 'A történetek most nem érhetők el.'])
+  site.answer('story_list', { ok: true, stories: [story] })
+  await kvdChatStoryLoadList('anna')
+  kvdChatStoryOpen(story)
+  site.answer('story_list', { ok: true, stories: [] })
+  await kvdChatStoryLoadList('anna')
+  expect([shown(), kvdChatStory.status]).toEqual([undefined, 'Ez a történet már nem érhető el.'])
 })
 
 test('a conversation that opens from a notification is not covered', () => {

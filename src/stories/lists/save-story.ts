@@ -1,5 +1,7 @@
 /** Saves a new story, or whom one is for: on the server, or on this device where the server knows no stories. */
+import { kvdQxMaybeCompressImageFile } from '../../composer/media/image-runtime.ts'
 import { wait } from '../../core/clock.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { same } from '../../core/names.ts'
 import { qxPageVisible } from '../../core/page.ts'
@@ -12,7 +14,17 @@ import type { ComposedStory, DeviceStory, Story } from './story-model.ts'
 const shownMs = 780
 const newsMs = 6000
 
+/** The server takes no more. */
+export const largestStoryBytes = 50 * 1024 * 1024
+export const tooLarge = 'Ez a fájl túl nagy: egy történet legfeljebb 50 MB lehet.'
+
+/** By the codes of the server and the names of the device's failures. */
 const reasons: Partial<Record<string, string>> = {
+  invalid_audience_members: 'A kijelölt tagok közül valaki már nem választható. Ellenőrizd a kijelölést.',
+  file_too_big: tooLarge,
+  too_big: tooLarge,
+  server_upload_limit: tooLarge,
+  bad_type: 'Ezt a fájltípust sok böngésző nem mutatja. Válassz JPEG vagy PNG képet, MP4 vagy WebM videót.',
   QuotaExceededError: 'Nincs elég szabad tárhely a történet mentéséhez.',
   NotReadableError: 'A fájl nem olvasható. Válaszd ki újra a galériából.',
 }
@@ -85,9 +97,7 @@ async function saveOnServer(record: ComposedStory | Story, editing: boolean): Pr
     ? await apiForm<{ story: unknown }>('story_create', form)
     : await api<{ story: unknown }>('story_set_audience', { id, audience, members })
   if (!ok) {
-    if (err === 'invalid_audience_members') {
-      say(owner, 'A kijelölt tagok közül valaki már nem választható. Ellenőrizd a kijelölést.')
-    }
+    say(owner, reasons[err ?? ''] ?? '')
     return false
   }
   const isTheirs = kvdChatStoryServerItem(story) && same(story.owner, owner) && (!editing || story.id === id)
@@ -98,7 +108,8 @@ async function saveOnServer(record: ComposedStory | Story, editing: boolean): Pr
 
 /** The studio exchanges the file in this form for the edited one: it knows it by size and type. */
 async function formOf(record: ComposedStory): Promise<FormData> {
-  const { kind, file, name, audience, members, overlays } = record
+  const { kind, name, audience, members, overlays } = record
+  const file = await sentFile(record)
   const form = new FormData()
   form.append('file', file, name || 'tortenet')
   const poster = kind === 'video' && (await record.thumbnail)
@@ -107,6 +118,12 @@ async function formOf(record: ComposedStory): Promise<FormData> {
   form.append('members', JSON.stringify(members))
   if (overlays?.length) form.append('overlays', JSON.stringify(overlays))
   return form
+}
+
+/** A photo as large as those in messages. In the phone app the studio has to find the file that it knows. */
+async function sentFile({ kind, file, name }: ComposedStory): Promise<Blob> {
+  if (kind !== 'image' || kvdQxNativeAndroidRuntimeV800()) return file
+  return kvdQxMaybeCompressImageFile(new File([file], name, { type: file.type }))
 }
 
 async function saveOnDevice(given: ComposedStory | Story, editing: boolean): Promise<boolean> {

@@ -5,7 +5,7 @@ import { kvdChatStory } from './story-model.ts'
 
 /** True only when the positive button answered. */
 export function kvdChatStoryConfirm(title: string, copy: string, negative: string, positive: string): Promise<boolean> {
-  const asker = [kvdChatStory.editor, kvdChatStory.dialog].find((dialog) => dialog?.open)
+  const asker = [kvdChatStory.editor, kvdChatStory.composer, kvdChatStory.dialog].find((dialog) => dialog?.open)
   if (!asker) return Promise.resolve(false)
   const question = build<HTMLDialogElement>(
     html`<dialog class="kvdChatStoryConfirm" aria-label="${title}">

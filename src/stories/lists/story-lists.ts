@@ -102,6 +102,7 @@ function changeAccount(owner: string, server: boolean): void {
     items: [],
     localItems: [],
     loaded: false,
+    cutOff: false,
     status: '',
     selectionOwner: '',
     refreshedAt: 0,
@@ -147,6 +148,7 @@ export async function kvdChatStoryLoadList(owner: string): Promise<void> {
   // A page that goes out of sight gives its requests up, which says nothing about the stories.
   if (!ok && !qxPageVisible()) return void (kvdChatStory.refreshedAt = 0)
   const { items, localItems, loaded } = kvdChatStory
+  kvdChatStory.cutOff = !ok
   take({
     items: ok && Array.isArray(stories) ? stories.filter(kvdChatStoryServerItem) : items.filter(isOwnStory),
     localItems,

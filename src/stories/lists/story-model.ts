@@ -116,6 +116,8 @@ export const kvdChatStory = {
   localItems: [] as DeviceStory[],
   /** Whoever knows the member's own stories, server or device, has told them. */
   loaded: false,
+  /** The server didn't answer last: others' stories are away until it does. */
+  cutOff: false,
   /** What the member is told last: of a save, or of a list that did not load. */
   status: '',
   input: null as HTMLInputElement | null,

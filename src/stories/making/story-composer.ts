@@ -6,6 +6,7 @@ import backArrow from '../../../art/icons/back.svg'
 import swap from '../../../art/icons/replace.svg'
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { icon } from '../../core/icons.ts'
 import { doors } from '../../core/later.ts'
@@ -15,12 +16,13 @@ import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
 import { build, html } from '../../core/text.ts'
 import { kvdChatStoryChooseAudience } from '../audience/audience-dialog.ts'
 import { kvdChatStoryAudiencePeople, kvdChatStoryAudienceText, namesMembers } from '../audience/audience.ts'
-import { kvdChatStorySave } from '../lists/save-story.ts'
+import { kvdChatStorySave, largestStoryBytes, tooLarge } from '../lists/save-story.ts'
 import { kvdChatStoryLoadLocal } from '../lists/story-lists.ts'
 import { kvdChatStoryCaptureThumbnail, mediaSize, type StoryMedia } from '../lists/story-media.ts'
 import { kvdChatStory, kvdChatStoryOnServer, kvdChatStoryOwner, type ComposedStory } from '../lists/story-model.ts'
 import { kvdChatStoryPreferences, kvdChatStoryStorePreferences } from '../lists/story-preferences.ts'
 import { kvdStoryEditor } from './overlay-editor.ts'
+import { unsharedWork } from './unshared-work.ts'
 import { videoPoster } from './video-poster.ts'
 
 /**
@@ -36,6 +38,7 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
   const media = mediaElement(story.kind)
   const address = URL.createObjectURL(story.file)
   const poster = media instanceof HTMLVideoElement ? videoPoster(media, story.thumbnail) : undefined
+  const isTooLarge = onServer && story.kind === 'video' && story.file.size > largestStoryBytes
   let isReady = false
 
   const isCurrent = (): boolean => story.owner === kvdChatStoryOwner() && onServer === kvdChatStoryOnServer()
@@ -43,8 +46,11 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
   function paint(): void {
     const hasAudience = canBeSeen(story, onServer)
     audience.title = kvdChatStoryAudienceText(story)
-    publish.disabled = !isReady || !hasAudience
-    if (isReady) setText(status, hasAudience ? message || readyText(onServer) : audienceGone)
+    // In the phone app its editor makes smaller ones of large films.
+    const isRefused = isTooLarge && !kvdQxNativeAndroidRuntimeV800()
+    publish.disabled = !isReady || !hasAudience || isRefused
+    if (!isReady) return
+    setText(status, isRefused ? tooLarge : hasAudience ? message || readyText(onServer) : audienceGone)
   }
 
   function showReady(): void {
@@ -71,18 +77,30 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
 
   async function share(press: MouseEvent): Promise<void> {
     if (publish.disabled || !isCurrent()) return
+    // The editor presses by itself when its film is ready.
+    if (isTooLarge && press.isTrusted) return setText(status, tooLarge)
     ignoreSecondTap(press)
     publish.disabled = true
     if (editor) story.overlays = editor.overlays()
     showChatsPage()
     poster?.capture()
     const still = poster ? poster.still() : onServer ? null : kvdChatStoryCaptureThumbnail(media, false)
+    const { storyCameraSource } = dialog.dataset
     const saving = kvdChatStorySave({ ...story, thumbnail: still }, false, onServer)
+    work.follow(saving)
     close()
     const isSaved = await saving
     if (!isCurrent()) return
-    if (isSaved) afterSharing(story, deviceSource)
-    else kvdChatStoryCompose(story, kvdChatStory.status || failureText(onServer), deviceSource)
+    if (isSaved) return afterSharing(story, deviceSource)
+    kvdChatStoryCompose(story, kvdChatStory.status || failureText(onServer), deviceSource)
+    if (storyCameraSource) kvdChatStory.composer!.dataset.storyCameraSource = storyCameraSource
+  }
+
+  async function discard(next?: () => void): Promise<void> {
+    const mayGo = work.mayGo()
+    if (mayGo !== true && !(await mayGo)) return
+    close()
+    next?.()
   }
 
   /** The browser tells of a closed dialog a moment later: who goes on at once must find it gone. */
@@ -98,6 +116,7 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
     if (media instanceof HTMLVideoElement) media.pause()
     URL.revokeObjectURL(address)
     dialog.remove()
+    work.leave()
     if (kvdChatStory.composer === dialog) kvdChatStory.composer = null
   }
 
@@ -106,18 +125,20 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
   // Before the editor comes, which takes its backdrop from it.
   media.src = address
   const editor = hasEditor(onServer) ? kvdStoryEditor(dialog, media, story.overlays) : undefined
+  const work = unsharedWork(dialog, () => editor?.overlays() ?? [])
   dialog.classList.toggle('kvdStoryDecorating', Boolean(editor))
   status.before(editor?.stage ?? media)
   dialog.append(...(editor?.controls ?? []))
 
-  back.addEventListener('click', close)
-  replace.addEventListener('click', () => {
-    close()
-    doors.kvdChatStoryPick?.()
-  })
+  back.addEventListener('click', () => void discard())
+  replace.addEventListener('click', () => void discard(doors.kvdChatStoryPick))
   audience.addEventListener('click', chooseAudience)
   publish.addEventListener('click', (press) => void share(press))
-  dialog.addEventListener('cancel', (event) => event.target === dialog && editor?.cancel() && event.preventDefault())
+  dialog.addEventListener('cancel', (event) => {
+    if (event.target !== dialog) return
+    event.preventDefault()
+    if (!editor?.cancel()) void discard()
+  })
   dialog.addEventListener('close', (event) => event.target === dialog && leave())
 
   status.textContent = message || 'Előnézet betöltése…'

@@ -72,6 +72,6 @@ function handOver(draft: ReplyDraft, reason = ''): void {
   if (!talk) return
   giveTextBack(talk.id, text)
   draft.text = ''
-  if (!reason) return
-  void kvdAlert(`${reason}\nA szöveg a beszélgetésetekben vár, az üzenetmezőben.`, { sub: displayName(story.owner) })
+  const place = 'A válaszod a beszélgetésetekben vár, az üzenetmezőben.'
+  void kvdAlert(`${reason}\n${place}`.trim(), { sub: displayName(story.owner) })
 }

@@ -32,15 +32,18 @@ function makeWay(): void {
   for (const open of [dialog, archive?.dialog, creator, editor]) open?.close()
 }
 
-/** Its day is over, or its author no longer shares it with this member. */
+/** Its day is over, its author no longer shares it with this member, or nobody can tell whether they do. */
 function closeWhenGone(): void {
   const { dialog } = kvdChatStory
   if (!dialog?.open || dialog.archived) return
   const { story } = dialog
   const isThere = isOwnStory(story) || kvdChatStoryVisible().some(({ id }) => id === story.id)
-  if (isThere && kvdChatStoryActive(story)) return
+  const isActive = kvdChatStoryActive(story)
+  if (isThere && isActive) return
   dialog.close()
-  sayInPassing(kvdChatStoryOwner(), 'Ez a történet már nem érhető el.')
+  const isCutOff = isActive && kvdChatStory.cutOff
+  const news = isCutOff ? 'A történetek most nem érhetők el.' : 'Ez a történet már nem érhető el.'
+  sayInPassing(kvdChatStoryOwner(), news)
   kvdChatStoryRefresh()
 }
 

@@ -4,6 +4,7 @@
  */
 import { encodeJpeg } from '../ground/camera-recorder.ts'
 import { makeSurface } from '../ground/drawing-surface.ts'
+import { keepScreenOn } from '../ground/screen-light.ts'
 import { longerSide, mediaSize } from '../ground/media-size.ts'
 import { createStoryAudioMix, storyStillDuration, type StoryMix } from '../sound/audio-mix.ts'
 import type { StageSource, StoryStage } from '../story-layer.ts'
@@ -62,7 +63,7 @@ async function exportVideo(job: StoryExportJob, surface: HTMLCanvasElement, hasS
   const { media, stage, mix, signal, progress } = job
   if (!('MediaRecorder' in window) || !surface.captureStream)
     throw new Error('Ez a WebView nem tud szerkesztett videót menteni.')
-  const releases: (() => void)[] = []
+  const releases = [keepScreenOn()]
   try {
     const context = hasSound ? new AudioContext() : null
     if (context) {

@@ -69,6 +69,7 @@ export function attachStoryStudio(dialog: HTMLDialogElement): void {
     Hangerő: () => openSound(studio, false),
     more: () => openOptions(studio),
   })
+  window.addEventListener('beforeunload', (leaving) => isEdited(studio) && leaving.preventDefault(), { signal })
   followPlayback(studio, signal)
   takeWaysBack(studio, parts.backButton, signal)
   takePublishing(studio, signal)
