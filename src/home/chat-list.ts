@@ -145,7 +145,7 @@ function hiddenMemberItem(member: HiddenMember): ListItem {
   const name = trimmed(member.name)
   const online = isOnlineName(name)
   const isBlocked = kvdChatFriendStatus(name) === 'blocked'
-  const hint = isBlocked ? 'Letiltva · kattintásra feloldod a tiltást' : 'Elrejtve · kattintásra visszahozod a listába'
+  const hint = isBlocked ? 'Letiltva' : 'Elrejtve · kattintásra visszahozod a listába'
   return {
     key: `member:${name.toLowerCase()}`,
     signature: `${sharedLook()}|${online}|${isBlocked}`,
