@@ -68,6 +68,18 @@ test('a step back from any conversation leads to the list, and a step forward ba
   expect(selectConv).toHaveBeenCalledWith(2, { history: false })
 })
 
+test('Firefox, which passes over entries without a press, finds the list below one that was pressed on', () => {
+  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Gecko/20100101 Firefox/153.0')
+  vi.spyOn(navigator, 'userActivation', 'get').mockReturnValue({ hasBeenActive: false, isActive: false })
+  const written = vi.spyOn(history, 'pushState')
+  kvdQxHistorySetHome()
+  kvdQxHistoryOpenConversation(1)
+  for (const press of ['pointerup', 'keydown', 'pointerup']) dispatchEvent(new Event(press))
+  expect(written.mock.calls.map(([entry]) => entry.cid)).toEqual([1, 1])
+  expect(history.state).toMatchObject({ cid: 1, parentHome: 1 })
+  vi.restoreAllMocks()
+})
+
 test('however the list comes back, it is polled at its own pace again', () => {
   const restartPolling = vi.fn()
   connectRooms({ renderHome, restartPolling })

@@ -63,9 +63,29 @@ export function kvdQxHistoryReplaceConversation(cid: number): boolean {
 export function kvdQxHistoryOpenConversation(cid: number): boolean {
   if (!(cid > 0)) return false
   if (chatHistoryState()?.view === 'conversation') return kvdQxHistoryReplaceConversation(cid)
-  return (
-    kvdQxHistorySetHome('replace') && write('push', kvdQxHistoryConversationState(cid, true), conversationAddress(cid))
-  )
+  if (skipsUntouchedEntries()) addAfterFirstPress()
+  return pushAboveHome(cid)
+}
+
+const pushAboveHome = (cid: number): boolean =>
+  kvdQxHistorySetHome('replace') && write('push', kvdQxHistoryConversationState(cid, true), conversationAddress(cid))
+
+/**
+ * Firefox's way back passes over entries on which nobody has pressed anything, such as the home view's below a
+ * conversation that the page has opened by itself: it would lead out of the chat.
+ */
+const skipsUntouchedEntries = (): boolean =>
+  /firefox\//i.test(navigator.userAgent) && navigator.userActivation?.hasBeenActive === false
+
+/** The entry that has now been pressed on becomes the home view's, and the conversation gets a new one above it. */
+function addAfterFirstPress(): void {
+  const waiting = new AbortController()
+  const add = (): void => {
+    waiting.abort()
+    const entry = chatHistoryState()
+    if (entry?.parentHome) pushAboveHome(entry.cid)
+  }
+  for (const press of ['pointerup', 'keydown']) addEventListener(press, add, { capture: true, signal: waiting.signal })
 }
 
 /** A browser may refuse, for example after too many writes in a row. */
