@@ -36,7 +36,9 @@ test('a group learns its new name from an account that nobody meets anywhere els
   expect(await anna.api('add_group_members', { conversation_id: id, members: ['Pelorix'] })).toMatchObject({
     ok: false,
   })
-  for (const name of ['', ' \n', 'x'.repeat(61), 'Weboldal értesítések']) {
+  const roomName = 'Weboldal értesítések'
+  const lookalikes = [roomName.normalize('NFD'), 'Weboldal\u200b értesitések', 'Wеbоldal értesítések 🔔']
+  for (const name of ['', ' \n', '\u200b', 'x'.repeat(61), roomName, ...lookalikes]) {
     expect(await rename(name), name).toMatchObject({ ok: false, err: 'bad_name' })
   }
 })

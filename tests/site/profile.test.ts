@@ -21,6 +21,12 @@ test('a member changes how they are shown, and nobody passes for another', async
     [{ name: 'BENCE' }, 'display_name_taken'],
     [{ name: 'Ben\u200dce' }, 'display_name_taken'],
     [{ name: 'Pelorix' }, 'display_name_taken'],
+    [{ name: '\u3164\u200b\u2800' }, 'bad_display_name'],
+    [{ name: 'Bеncе with Cyrillic letters' }, 'bad_display_name'],
+    ...['HALVO', 'HaIvo', 'Hálvo ✔', 'Наӏѵо', 'Weboldal'].map((name): [Record<string, unknown>, string] => [
+      { name },
+      'display_name_taken',
+    ]),
     [{ name: 'Anna', email: 'anna@pelda' }, 'bad_email'],
     [{ name: 'Anna', email: 'bence,anna@pelda.hu' }, 'bad_email'],
     [{ name: 'Anna', old_name: 'Bence' }, 'account_changed'],

@@ -5,7 +5,7 @@
 import { isIP } from 'node:net'
 import type { Site } from '../ground/site.ts'
 import { nameKey } from '../members/members.ts'
-import { hashPassword, isPassword } from '../members/passwords.ts'
+import { hashPassword, isPassword, longestPassword } from '../members/passwords.ts'
 import { endSessions, openSession, sessionsOf } from '../members/sessions.ts'
 import { isAccessCode, spendAccessCode } from './access-codes.ts'
 
@@ -89,6 +89,7 @@ function networkOf(address: string): string {
 async function enterByCode(site: Site, memberId: number, code: string, password: string): Promise<LoginResult> {
   if (!password) return { message: '', code }
   if (password.length < shortestPassword) return { message: 'Az új jelszó legyen legalább 6 karakter.', code }
+  if (password.length > longestPassword) return { message: 'Az új jelszó túl hosszú.', code }
   const hash = await hashPassword(password)
   return site.db.write(() => {
     if (!spendAccessCode(site, memberId, code)) return { message: wrongEntry }

@@ -15,9 +15,29 @@ export function messageBody(written: unknown): string {
 /** Control characters but tab and line break, and halves of emoji that a length limit has cut. */
 const unshowable = /(?![\t\n])\p{Cc}|\p{Cs}/gu
 
-/** On one line, so that it can stand in a title or in a header. */
-export const oneLine = (text: string, longest: number): string =>
-  [...text.replace(/[\p{Cc}\p{Cs}\p{Zl}\p{Zp}\s]+/gu, ' ').trim()].slice(0, longest).join('')
+/** On one line, so that it can stand in a title or in a header, and nothing in it that can't be seen. */
+export function oneLine(text: string, longest: number): string {
+  const line = text
+    .replace(/[\p{Cc}\p{Cs}\p{Zl}\p{Zp}\s\u2800]+/gu, ' ')
+    .replace(unseen, '$1')
+    .trim()
+  // First cut, then composed: accents without an end would keep the server busy for minutes.
+  return [
+    ...[...line]
+      .slice(0, 2 * longest)
+      .join('')
+      .normalize('NFC'),
+  ]
+    .slice(0, longest)
+    .join('')
+}
+
+/**
+ * Signs without a look, which turn a text's direction or make two names differ, by themselves; whole emoji, which are
+ * joined by some of them, as `$1`.
+ */
+const unseen =
+  /(\p{RI}{2}|[\d#*]\ufe0f\u20e3|\p{ExtPict}[\p{EMod}\ufe0f]?(?:[\u{e0020}-\u{e007e}]+\u{e007f})?(?:\u200d\p{ExtPict}[\p{EMod}\ufe0f]?)*)|[\p{Cf}\p{DI}]/gu
 
 /** The first web address in a text, without the punctuation that follows it; '' for none. */
 export const firstLink = (text: string): string => withoutSentenceSigns(/https?:\/\/[^\s<>'"]+/i.exec(text)?.[0] ?? '')

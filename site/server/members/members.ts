@@ -4,6 +4,7 @@ import type { Database } from '../ground/database.ts'
 import { Refusal } from '../ground/refusal.ts'
 import { WrongSetting } from '../ground/settings.ts'
 import type { Site } from '../ground/site.ts'
+import { bareLookOf } from './name-look.ts'
 import { hashPassword } from './passwords.ts'
 
 /** Where members' pictures are. */
@@ -87,8 +88,12 @@ export const hiddenBy = (db: Database, memberId: number): { id: number; name: st
     memberId,
   )
 
-/** Names differ by more than letter case; the database itself folds only A to Z. */
-export const nameKey = (name: string): string => name.trim().normalize('NFC').toLowerCase()
+/** What is longer is nobody's name: to bring a million accents into their order takes minutes. */
+const longestName = 200
+
+/** Names differ by more than letter case; the database itself folds only A to Z. '' for what can be no name. */
+export const nameKey = (name: string): string =>
+  name.length > longestName ? '' : name.trim().normalize('NFC').toLowerCase()
 
 /** 0 when there is nobody of that name. */
 export const memberIdByName = (db: Database, name: string): number =>
@@ -124,7 +129,9 @@ export interface NewMember {
 }
 
 /** Names under which the site itself speaks. */
-const reserved = /^(pelorix|weboldal|weboldal értesítések|system:.*)$/i
+const siteNames = ['Pelorix', 'Weboldal', 'Weboldal értesítések'].map(bareLookOf)
+/** What all texts call whoever runs the site. */
+const ownersName = bareLookOf('Halvo')
 
 let ownerKey = ''
 
@@ -143,11 +150,15 @@ export function requireOwner({ name }: { name: string }): void {
 /** 0 while there is no such account. */
 export const ownerId = (db: Database): number => memberIdByName(db, ownerKey)
 
-export const isReservedName = (name: string): boolean => reserved.test(name)
+/** The account may not show itself under this name. */
+export function isReservedFor(account: string, name: string): boolean {
+  const look = bareLookOf(name)
+  return siteNames.includes(look) || /^system:/i.test(name) || (look === ownersName && !isOwner(account))
+}
 
 /** Answers the new member's id. */
 export function createMember(db: Database, { name, passwordHash, avatar = '' }: NewMember): number {
-  if (isReservedName(name)) throw new WrongSetting(`"${name}" nem lehet tag neve`)
+  if (!nameKey(name) || isReservedFor(name, name)) throw new WrongSetting(`"${name}" nem lehet tag neve`)
   return db.run(
     'INSERT INTO members (name, name_key, password, display_name, avatar, created_at) VALUES (?, ?, ?, ?, ?, ?)',
     name,

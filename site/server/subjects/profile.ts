@@ -8,9 +8,10 @@ import { oneLine } from '../conversations/message-text.ts'
 import { readJpeg } from '../files/jpeg.ts'
 import { flag, has, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
-import type { Site } from '../ground/site.ts'
+import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
-import { allMembers, isReservedName, nameKey } from '../members/members.ts'
+import { allMembers, isReservedFor, nameKey } from '../members/members.ts'
+import { lookOf, mixesAlphabets } from '../members/name-look.ts'
 
 const largestPictureBytes = 2 * 1024 * 1024
 /** Everybody's device has every face in memory. */
@@ -36,9 +37,9 @@ function save({ db, hub }: Site, { caller, fields }: Request): Answer {
     throw new Refusal('account_changed')
   }
   const before = db.get('SELECT display_name, email, bubble_color FROM members WHERE id = ?', caller.id)!
-  const name = oneLine(text(fields, 'name', 200).normalize('NFC'), 200)
+  const name = oneLine(text(fields, 'name', 200), 200)
   const isRenamed = name !== before.display_name
-  if (isRenamed) requireName(db, caller.id, name)
+  if (isRenamed) requireName(db, caller, name)
   const email = Object.hasOwn(fields, 'email') ? text(fields, 'email').trim() : before.email
   if (email !== before.email && !isAddress(email)) throw new Refusal('bad_email')
   const colour = text(fields, 'color')
@@ -61,12 +62,12 @@ const allowed = /^[\p{L}\p{N} .\-\p{Extended_Pictographic}\p{EMod}\p{RI}\p{Join_
 const visible = /[\p{L}\p{N}\p{Extended_Pictographic}\p{RI}]/u
 
 /** Nobody may pass for somebody else, or for the site. */
-function requireName(db: Site['db'], memberId: number, name: string): void {
-  if (!allowed.test(name) || !visible.test(name)) throw new Refusal('bad_display_name')
-  const look = (of: string) => nameKey(of.replace(/[\p{Join_C}\p{VS}]/gu, ''))
-  const others = allMembers(db).filter(({ id }) => id !== memberId)
-  const isTaken = others.some((other) => [other.name, other.display_name].some((known) => look(known) === look(name)))
-  if (isTaken || isReservedName(look(name))) throw new Refusal('display_name_taken')
+function requireName(db: Site['db'], caller: Caller, name: string): void {
+  if (!allowed.test(name) || !visible.test(name) || mixesAlphabets(name)) throw new Refusal('bad_display_name')
+  const look = lookOf(name)
+  const others = allMembers(db).filter(({ id }) => id !== caller.id)
+  const isTaken = others.some((other) => [other.name, other.display_name].some((known) => lookOf(known) === look))
+  if (isTaken || isReservedFor(caller.name, name)) throw new Refusal('display_name_taken')
 }
 
 /** None is one too. Signs that mean more than themselves to a mail program, such as lists and pipes, are in none. */
