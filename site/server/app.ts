@@ -15,7 +15,7 @@ import { connectPhone } from './push/app-push.ts'
 import { installStoryEffects } from './stories/story-effects.ts'
 import { asksForAction, createApi, sendFailure, sendStoredFile } from './web/api.ts'
 import { installAppPackage } from './web/app-package.ts'
-import { longestFileBytes, readText } from './web/form.ts'
+import { formLimits, readText } from './web/form.ts'
 import { installPages, sendDeadEnd } from './web/pages.ts'
 import { installRealtime, installSocket, socketOptions } from './web/realtime.ts'
 import { stateSubject } from './web/state.ts'
@@ -42,10 +42,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
   app.removeAllContentTypeParsers()
   app.addContentTypeParser('*', (_: FastifyRequest, body: IncomingMessage) => readText(body))
   await app.register(cookie)
-  await app.register(multipart, {
-    throwFileSizeLimit: false,
-    limits: { fileSize: longestFileBytes, files: 8, fields: 100, fieldSize: 1024 * 1024 },
-  })
+  await app.register(multipart, { throwFileSizeLimit: false, limits: formLimits })
   await app.register(websocket, { options: socketOptions })
   await app.register(staticFiles, { serve: false })
 

@@ -16,6 +16,8 @@ let port: number
 let finishSlowPage: (() => void) | undefined
 /** Addresses for which the web was asked. */
 let asked: string[] = []
+/** Requests for pages of "/sok" that wait for their answer. */
+let held: ServerResponse[] = []
 
 const picture = Buffer.from('GIF89a, nagyjából')
 const openAddress = '93.184.216.34'
@@ -71,6 +73,7 @@ beforeAll(async () => {
     asked.push(request.url ?? '')
     const page = pages[request.url ?? '']
     if (page) page(answer)
+    else if (request.url?.startsWith('/sok')) held.push(answer)
     else answer.writeHead(404).end()
   }).listen(0, '127.0.0.1')
   await once(web, 'listening')
@@ -87,7 +90,8 @@ afterAll(async () => {
 })
 
 const send = (body: string) => anna.api('send', { conversation_id: cid, body })
-const article = { title: 'Képek & szövegek', description: 'Le"írás', site: 'Példa' }
+/** The site is always where the link leads, whatever the page calls itself. */
+const article = { title: 'Képek & szövegek', description: 'Le"írás', site: 'pelda.hu' }
 
 test('a message gets the preview of its link, and its conversation a new version', async () => {
   const socket = await bence.socket()
@@ -149,7 +153,8 @@ test('a site that cannot be reached is tried again later, one that has nothing i
 
 const metaCases: [url: string, answer: Answer][] = [
   ['http://pelda.hu/cikk', { ...article, image: expect.stringMatching(/\.gif$/) }],
-  ['http://kettos.hu/cikk', article],
+  ['http://kettos.hu/cikk', { ...article, site: 'kettos.hu' }],
+  ['http://pelda.hu:8080/titok', {}],
   ['http://pelda.hu/kep.gif?a=1&b=2', { title: 'kep.gif', image: expect.stringMatching(/\.gif$/) }],
   ['http://pelda.hu/heti%20%C3%A9tlap.pdf', { title: 'heti étlap.pdf', site: 'pelda.hu', image: '' }],
   ['http://pelda.hu/nem-kep', { title: 'Trükk', image: '' }],
@@ -174,6 +179,18 @@ test.each(metaCases)('%s', async (url, expected) => {
   if (Object.keys(expected).length) expect(answer).toMatchObject(expected)
   else expect(answer).toEqual({ ok: true })
   expect(asked).not.toContain('/titok')
+})
+
+test('one member makes the site ask for two pages at a time', async () => {
+  const answers = Array.from({ length: 7 }, (_, n) => reka.api('link_meta', { url: `http://pelda.hu/sok?${n}` }))
+  let answered = 0
+  while (answered < answers.length) {
+    await until(() => held.length)
+    expect(held.length).toBeLessThanOrEqual(2)
+    const [answer] = held.splice(0, 1)
+    html(answer!, `<title>${++answered}</title>`)
+  }
+  expect((await Promise.all(answers)).map(({ title }) => Number(title)).toSorted()).toEqual([1, 2, 3, 4, 5, 6, 7])
 })
 
 test('a site that says nothing is given up', async () => {

@@ -4,6 +4,7 @@ const details = new Map([
   ['not_found', 'Nem érhető el.'],
   ['friendship_required', 'Ehhez ismerősnek kell lennetek.'],
   ['account_changed', 'Közben más jelentkezett be. Töltsd újra az oldalt.'],
+  ['disk_full', 'A szerveren most nincs hely új fájlnak. Szövegeket továbbra is küldhetsz.'],
   ['db_busy', 'Próbáld újra egy kicsit később.'],
   ['server_error', 'Próbáld újra egy kicsit később.'],
 ])

@@ -6,6 +6,7 @@ import dns from 'node:dns/promises'
 import http from 'node:http'
 import https from 'node:https'
 import net from 'node:net'
+import { networkInterfaces } from 'node:os'
 import tls from 'node:tls'
 import { isPublicAddress } from './public-address.ts'
 
@@ -23,6 +24,8 @@ export interface ForeignFile {
 export class NothingThere extends Error {}
 
 const mostBytes = 3 * 1024 * 1024
+/** What a page says about itself stands at its beginning. */
+const mostPageBytes = 512 * 1024
 const mostRedirects = 5
 
 /** `types`: what the answer's Content-Type may begin with. The signal ends all of it. */
@@ -40,8 +43,9 @@ export async function fetchForeign(address: string, types: string[], signal: Abo
       if (status >= 500 || status === 429) throw new Error(`Status ${status}`)
       const type = String(headers['content-type'] ?? '').toLowerCase()
       if (status !== 200 || !types.some((begin) => type.startsWith(begin))) throw new NothingThere()
-      const bytes = await read(answer)
-      return { url, type, bytes, isWhole: bytes.length <= mostBytes }
+      const most = type.includes('html') ? mostPageBytes : mostBytes
+      const bytes = await read(answer, most)
+      return { url, type, bytes: bytes.subarray(0, most), isWhole: bytes.length <= most }
     } finally {
       answer.destroy()
     }
@@ -61,6 +65,8 @@ async function ask(url: URL, signal: AbortSignal): Promise<http.IncomingMessage>
 /** For a request to a public address; `NothingThere` for any other. */
 export async function connectorTo(url: URL): Promise<() => net.Socket> {
   if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new NothingThere()
+  // Behind any other port is no page for everybody, but perhaps a service that takes the request for an order.
+  if (!['', '80', '443'].includes(url.port)) throw new NothingThere()
   const isSecure = url.protocol === 'https:'
   const name = url.hostname.replace(/^\[|\]$/g, '')
   const host = await publicAddressOf(name)
@@ -70,7 +76,10 @@ export async function connectorTo(url: URL): Promise<() => net.Socket> {
 }
 
 async function publicAddressOf(name: string): Promise<string> {
-  const address = (net.isIP(name) ? [name] : await addressesOf(name)).find(isPublicAddress)
+  // Services of this machine may trust whoever comes from it, also by its public address.
+  const own = new Set(Object.values(networkInterfaces()).flatMap((list) => list?.map(({ address }) => address)))
+  const found = net.isIP(name) ? [name] : await addressesOf(name)
+  const address = found.find((one) => isPublicAddress(one) && !own.has(one))
   if (!address) throw new NothingThere()
   return address
 }
@@ -87,13 +96,14 @@ async function addressesOf(name: string): Promise<string[]> {
   }
 }
 
-async function read(answer: http.IncomingMessage): Promise<Buffer> {
+/** A little more than `most` tells that there is more. */
+async function read(answer: http.IncomingMessage, most: number): Promise<Buffer> {
   const chunks: Buffer[] = []
   let length = 0
   for await (const chunk of answer as AsyncIterable<Buffer>) {
     chunks.push(chunk)
     length += chunk.length
-    if (length > mostBytes) break
+    if (length > most) break
   }
   return Buffer.concat(chunks)
 }

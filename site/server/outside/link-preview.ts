@@ -7,11 +7,13 @@ import { rename, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { unescape } from 'node:querystring'
 import { oneLine } from '../conversations/message-text.ts'
+import { hasRoomForFiles } from '../files/disk-room.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import { StoredFile } from '../ground/subject.ts'
 import { fetchForeign, NothingThere, type ForeignFile } from './foreign-web.ts'
+import { inTurn } from './in-turn.ts'
 import { summaryOf } from './page-summary.ts'
 
 export interface Preview {
@@ -32,14 +34,16 @@ const patienceMs = 7000
 /** Whoever opens a conversation asks for the same pages again. */
 const previews = new Map<string, { at: number; preview: Promise<Preview> }>()
 
-export function previewOf(site: Site, url: string): Promise<Preview> {
+/** `memberId`: who wants to know. */
+export function previewOf(site: Site, memberId: number, url: string): Promise<Preview> {
   for (const [old, { at }] of previews) {
     if (Date.now() - at < keptMs && previews.size < mostKept) break
     previews.delete(old)
   }
   const known = previews.get(url)?.preview
   if (known) return known
-  const preview = buildPreview(site, url)
+  const signal = AbortSignal.timeout(patienceMs)
+  const preview = inTurn(memberId, signal, () => buildPreview(site, url, signal))
   previews.set(url, { at: Date.now(), preview })
   preview.catch((failure) => {
     if (!(failure instanceof NothingThere)) previews.delete(url)
@@ -47,16 +51,16 @@ export function previewOf(site: Site, url: string): Promise<Preview> {
   return preview
 }
 
-async function buildPreview(site: Site, url: string): Promise<Preview> {
+async function buildPreview(site: Site, url: string, signal: AbortSignal): Promise<Preview> {
   if (!URL.canParse(url)) throw new NothingThere()
-  const signal = AbortSignal.timeout(patienceMs)
   const found = await fetchForeign(url, ['text/html', 'application/xhtml', 'application/pdf', 'image/'], signal)
+  // Neither what the page calls itself nor where it led us: it could send us to a bank, and members elsewhere.
+  const host = new URL(url).hostname.replace(/^www\./, '')
   if (!found.type.includes('html')) {
-    const { hostname, pathname } = new URL(found.url)
-    const title = oneLine(unescape(basename(pathname)), 200) || hostname
-    return { title, description: '', site: hostname, image: await keepPicture(site, found) }
+    const title = oneLine(unescape(basename(new URL(found.url).pathname)), 200) || host
+    return { title, description: '', site: host, image: await keepPicture(site, found) }
   }
-  const { title, description, site: host, picture } = summaryOf(found)
+  const { title, description, picture } = summaryOf(found)
   const image = picture
     ? await fetchForeign(picture, ['image/'], signal)
         .then((file) => keepPicture(site, file))
@@ -70,6 +74,7 @@ async function buildPreview(site: Site, url: string): Promise<Preview> {
 async function keepPicture({ settings }: Site, { bytes, isWhole }: ForeignFile): Promise<string> {
   const type = typeByBytes(bytes)
   if (!isWhole || !type || !plainPictures.includes(type)) return ''
+  if (!(await hasRoomForFiles(settings.previewFolder))) return ''
   const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 40)}.${type.extension}`
   const written = join(settings.temporaryFolder, randomUUID())
   await writeFile(written, bytes, { mode: 0o600, flush: true })

@@ -1,10 +1,9 @@
-/** What a web page says about itself for others to show: title, description, site and picture. */
+/** What a web page says about itself for others to show: title, description and picture. */
 import { oneLine } from '../conversations/message-text.ts'
 
 export interface PageSummary {
   title: string
   description: string
-  site: string
   /** Its picture's whole address; '' for none. */
   picture: string
 }
@@ -24,7 +23,6 @@ export function summaryOf({ url, type, bytes }: { url: string; type: string; byt
   return {
     title: oneLine(title, 200),
     description: oneLine(first('og:description', 'description', 'twitter:description'), 400),
-    site: oneLine(first('og:site_name'), 80) || new URL(url).hostname.replace(/^www\./, ''),
     picture: picture && URL.canParse(picture, url) ? new URL(picture, url).href : '',
   }
 }

@@ -24,11 +24,13 @@ export const linkPreviews: Subject = {
     )`,
     `CREATE INDEX links_of_conversation ON links (conversation_id, message_id)`,
     `CREATE INDEX links_without_preview ON links (next_try_at) WHERE next_try_at > 0`,
+    // They were what the pages called themselves. Without one, clients name the link's own host.
+    `UPDATE messages SET link_site = '' WHERE link_site <> ''`,
   ],
   actions: { link_preview_work: buildOne },
   reads: {
-    async link_meta(site, { fields }) {
-      const preview = await previewOf(site, text(fields, 'url')).catch(() => null)
+    async link_meta(site, { caller, fields }) {
+      const preview = await previewOf(site, caller.id, text(fields, 'url')).catch(() => null)
       return preview ? { ...preview } : {}
     },
   },
@@ -57,7 +59,7 @@ async function buildOne(site: Site, { caller }: Request): Promise<Answer> {
   )
   let answer: Answer = {}
   try {
-    answer = keepPreview(site, link, await previewOf(site, link.url))
+    answer = keepPreview(site, link, await previewOf(site, caller.id, link.url))
   } catch (failure) {
     const pause = failure instanceof NothingThere ? undefined : pausesSeconds[link.tries]
     settleLink(site, link, pause ? nowSeconds() + pause : 0)

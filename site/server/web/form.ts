@@ -6,11 +6,14 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { FastifyRequest } from 'fastify'
+import { hasRoomForFiles } from '../files/disk-room.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Upload } from '../ground/subject.ts'
 
-export const longestFileBytes = 50 * 1024 * 1024
 const longestTextBytes = 1024 * 1024
+
+/** What a form may hold. The parser keeps fields in memory, those of unfinished requests too. */
+export const formLimits = { fileSize: 50 * 1024 * 1024, files: 8, fields: 100, fieldSize: 64 * 1024 }
 
 export interface Form {
   fields: Record<string, unknown>
@@ -40,13 +43,17 @@ export async function readText(body: Readable): Promise<string> {
 /** The caller removes the files with `removeFiles`, whatever became of them. */
 export async function readForm(request: FastifyRequest, folder: string): Promise<Form> {
   const form: Form = { fields: {}, files: [] }
+  let textLength = 0
   let isTooBig = false
   try {
     for await (const part of request.parts()) {
       if (part.type === 'field') {
+        textLength += String(part.value).length
+        if (part.valueTruncated || textLength > longestTextBytes) throw new Refusal('too_big')
         form.fields[part.fieldname] = part.value
         continue
       }
+      if (!(await hasRoomForFiles(folder))) throw new Refusal('disk_full')
       const file = { field: part.fieldname, path: join(folder, randomUUID()), name: part.filename, mime: part.mimetype }
       form.files.push({ ...file, size: 0 })
       // Flushed: what refers to it may be stored at once.
@@ -57,6 +64,8 @@ export async function readForm(request: FastifyRequest, folder: string): Promise
     if (isTooBig) throw new Refusal('file_too_big')
     return form
   } catch (failure) {
+    // The rest is read without the parser, which would keep it.
+    request.raw.unpipe()
     await removeFiles(form.files)
     // Only the disk is ours: all else is a form that broke off or was none.
     if (failure instanceof Refusal || (failure instanceof Error && 'errno' in failure)) throw failure

@@ -1,0 +1,11 @@
+/** How full the disk is. Texts, sign-ins and read marks need little of it, but they fail too once files have taken all. */
+import { statfs } from 'node:fs/promises'
+
+/** Files leave so much to everything else. */
+const reservedBytes = 500 * 1024 * 1024
+
+/** `folder`: any that lies on the disk in question. */
+export async function hasRoomForFiles(folder: string): Promise<boolean> {
+  const { bavail, bsize } = await statfs(folder)
+  return bavail * bsize > reservedBytes
+}
