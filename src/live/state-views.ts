@@ -4,7 +4,7 @@ import { renderHeader } from '../conversation/frame/header.ts'
 import { qxClearPushForConversation } from '../conversation/reading/notifications.ts'
 import { kvdQxLogHasRealChatRows } from '../conversation/opening/offline-restore.ts'
 import { qxConvIdFromHash, qxConvIdFromUrlSearch } from '../conversation/opening/page-address.ts'
-import { qxRememberView } from '../conversation/opening/remembered-view.ts'
+import { qxRememberCurrentConversation } from '../conversation/opening/remembered-view.ts'
 import { kvdQxOpenSavedThreadV1 } from '../conversation/opening/saved-thread.ts'
 import { kvdQxThreadHistoryHintV1 } from '../conversation/history/server-check.ts'
 import { ask } from '../core/ask.ts'
@@ -58,7 +58,7 @@ function showOpenConversation(news: News): void {
     // It stays away: the group has ended, or the member is no longer in it. A private one may only have no messages.
     return leaveLostConversation(`Ez a csoport megszűnt, vagy már nem vagy a tagja:\n\n${convTitle(conversation)}`)
   }
-  if (!conversation) return keepConversationView(id)
+  if (!conversation) return keepConversationView()
 
   kvdQxSyncBlockedComposer()
   kvdQxEnsureBlockedNotice()
@@ -92,9 +92,9 @@ function askAgain(known: boolean): boolean {
   return true
 }
 
-function keepConversationView(id: number): void {
+function keepConversationView(): void {
   page.panel.classList.remove('home-mode')
-  qxRememberView('conversation', id)
+  qxRememberCurrentConversation()
 }
 
 function showWhoSawLast(conversation: Conversation): void {

@@ -169,6 +169,8 @@ test.each([
 
 test.each([
   [{ file_name: 'kép.JPG' }, '.is-image img'],
+  [{ file_name: 'rajz.svg', file_mime: 'image/svg+xml' }, '.is-download'],
+  [{ file_name: 'kép.png', file_mime: 'application/x-large-picture' }, '.is-download'],
   [{ file_name: 'film.MOV' }, '.kvdPelorixVideoLinkOnly[data-video-url]'],
   [{ file_name: 'hang.bin', file_mime: 'audio/mpeg' }, '.kvdPelorixVoiceMsg'],
   [

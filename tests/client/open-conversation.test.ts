@@ -4,7 +4,10 @@ import { textTypedIn } from '../../src/composer/box/drafts.ts'
 import { composerInput } from '../../src/composer/box/rich-input.ts'
 import { kvdQxEnsureBlockedNotice } from '../../src/conversation/frame/composer-lock.ts'
 import { selectConv } from '../../src/conversation/opening/open-conversation.ts'
-import { qxLastRememberedConversationId } from '../../src/conversation/opening/remembered-view.ts'
+import {
+  qxLastRememberedConversationId,
+  qxRememberCurrentConversation,
+} from '../../src/conversation/opening/remembered-view.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { homeFolder } from '../../src/core/model/home-folder.ts'
@@ -16,6 +19,7 @@ import {
 import { inHomeMode, page } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdQxReturnToChatList } from '../../src/home/leaving.ts'
+import { raf2 } from '../../src/message-view/log/after-paint.ts'
 import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxRememberMsgMemory } from '../../src/store/message-cache.ts'
@@ -73,7 +77,21 @@ test('what the device remembers shows before the server is asked', async () => {
   expect(page.mainTitle!.textContent).toBe(`Csoport ${a}`)
   await opening
   expect(loadMessages).toHaveBeenCalledOnce()
-  expect([chat.qxOpeningConv, qxLastRememberedConversationId(), location.hash]).toEqual([false, a, `#c=${a}`])
+  expect([chat.qxOpeningConv, location.hash]).toEqual([false, `#c=${a}`])
+})
+
+test('the next start returns to a conversation only when all of it could be drawn', async () => {
+  await selectConv(a)
+  await vi.waitFor(() => expect(qxLastRememberedConversationId()).toBe(a))
+  const picture = new Image()
+  Object.defineProperty(picture, 'complete', { value: false })
+  loadMessages.mockImplementationOnce(async () => page.log.append(picture))
+  await selectConv(b)
+  await new Promise((drawn) => raf2(() => raf2(() => drawn(null))))
+  qxRememberCurrentConversation()
+  expect(qxLastRememberedConversationId()).toBe(0)
+  picture.dispatchEvent(new Event('load'))
+  await vi.waitFor(() => expect(qxLastRememberedConversationId()).toBe(b))
 })
 
 test('a return finds the rows as they were left', async () => {

@@ -27,7 +27,7 @@ const film = bytes('\x1aE\xdf\xa3 webm')
 const archive = bytes('PK\x03\x04....')
 
 // The type that the sender names is a hint at most: the bytes decide.
-const accepted: [name: string, sent: string, content: Buffer, mime: string, isInline: boolean][] = [
+const accepted: [name: string, sent: string, content: Buffer, mime: string, isInline: boolean, shown?: string][] = [
   ['kép.JPG', 'application/octet-stream', bytes('\xff\xd8\xff\xe0'), 'image/jpeg', true],
   ['film.webm', 'video/webm', film, 'video/webm', true],
   ['hangüzenet.webm', 'audio/webm;codecs=opus', film, 'audio/webm', true],
@@ -35,14 +35,17 @@ const accepted: [name: string, sent: string, content: Buffer, mime: string, isIn
   ['dal.mp3', '', bytes('ID3\x04'), 'audio/mpeg', true],
   ['terv.docx', '', archive, 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', false],
   ['app.exe.zip', '', archive, 'application/zip', false],
-  ['kép.jpg', 'image/jpeg', bytes('%PDF-1.7'), 'application/pdf', false],
+  ['kép.jpg', 'image/jpeg', bytes('%PDF-1.7'), 'application/pdf', false, 'kép.jpg.pdf'],
+  ['fotó\u202egpj.apk', '', archive, 'application/vnd.android.package-archive', false, 'fotógpj.apk'],
+  ['számla.exe', '', archive, 'application/zip', false, 'számla.exe.zip'],
+  ['start.bat', 'text/plain', bytes('del *'), 'text/plain', false, 'start.bat.txt'],
   ['jegyzet.txt', 'text/html', bytes('<script>alert(1)</script>'), 'text/plain', false],
   ['rajz.svg', 'image/svg+xml', bytes('<svg onload="alert(1)"/>'), 'image/svg+xml', false],
 ]
 
-test.each(accepted)('%s sent as "%s"', async (name, sent, content, mime, isInline) => {
+test.each(accepted)('%s sent as "%s"', async (name, sent, content, mime, isInline, shown = name) => {
   const { message } = await upload(content, name, sent)
-  expect(message).toMatchObject({ file_name: name, file_mime: mime, file_size: content.length })
+  expect(message).toMatchObject({ file_name: shown, file_mime: mime, file_size: content.length })
   expect(message.file_url).toMatch(/^\/chat\/pelorix_db\/uploads\/msg_\w{32}\.[a-z\d]+$/)
   const answer = await bence.fetch(message.file_url)
   expect(answer.headers.get('content-type')?.split(';')[0]).toBe(mime)
@@ -51,6 +54,43 @@ test.each(accepted)('%s sent as "%s"', async (name, sent, content, mime, isInlin
   expect(answer.headers.has('content-disposition')).toBe(!isInline)
   expect(answer.headers.get('content-security-policy')?.includes('sandbox') ?? false).toBe(!isInline)
   expect(Buffer.from(await answer.arrayBuffer())).toEqual(content)
+})
+
+/** The beginnings of pictures of this size, by their ending. */
+function pictures(side: number): [ending: string, head: Buffer][] {
+  const number = (bytes: number, value: number, big = true) => {
+    const written = Buffer.alloc(bytes)
+    if (big) written.writeUIntBE(value, 0, bytes)
+    else written.writeUIntLE(value, 0, bytes)
+    return written
+  }
+  const twice = (bytes: number, value = side, big = true) => Buffer.concat([1, 2].map(() => number(bytes, value, big)))
+  const heads: Record<string, (string | Buffer)[]> = {
+    png: ['\x89PNG\r\n\x1a\n\0\0\0\rIHDR', twice(4)],
+    // A note of the camera, and a byte that belongs to nothing.
+    jpg: ['\xff\xd8\xff\xe1\0\x08Exif\0\0x\xff\xff\xc2\0\x11\x08', twice(2)],
+    // Its screen is small, its first frame is not.
+    gif: ['GIF89a', twice(2, 1, false), '\x80\0\0......!\xfe\x02hi\0,\0\0\0\0', twice(2, side, false), '\0'],
+    webp: ['RIFF....WEBPVP8X........', twice(3, side - 1, false)],
+    bmp: ['BM....\0\0\0\0....\x28\0\0\0', twice(4, side, false)],
+    avif: ['....ftypavif........meta....ispe\0\0\0\0', twice(4)],
+  }
+  return Object.entries(heads).map(([ending, parts]) => [
+    ending,
+    Buffer.concat([...parts, '.'.repeat(20)].map((part) => (typeof part === 'string' ? bytes(part) : part))),
+  ])
+}
+
+test('a picture that would fill the memory of its readers is a file', async () => {
+  for (const [side, mime] of [
+    [6000, /^image/],
+    [16_000, /^application/],
+  ] as const) {
+    for (const [ending, head] of pictures(side)) {
+      const { message } = await upload(head, `kép.${ending}`)
+      expect(message, `${ending} ${side}`).toMatchObject({ file_mime: expect.stringMatching(mime) })
+    }
+  }
 })
 
 test('refuses what nobody should open, and what is too big only after taking all of it', async () => {

@@ -4,6 +4,7 @@
  */
 import { closeSync, openSync, readSync } from 'node:fs'
 import type { Upload } from '../ground/subject.ts'
+import { isTooLargeFile } from './picture-size.ts'
 
 export interface FileType {
   extension: string
@@ -16,6 +17,9 @@ const jpg = type('jpg', 'image/jpeg')
 const png = type('png', 'image/png')
 const gif = type('gif', 'image/gif')
 const webp = type('webp', 'image/webp')
+
+/** Pictures that would take too much of a reader's memory: to clients they are files like any other. */
+const hugePicture = 'application/x-large-picture'
 
 /** Pictures that every browser shows and that cannot hold a script. */
 export const plainPictures = [jpg, png, gif, webp]
@@ -83,6 +87,20 @@ const namedTypes: Record<string, Record<string, string>> = {
   },
 }
 
+const mediaEndings = new Set(
+  `jpg jpeg jfif png gif webp bmp tif tiff avif heic heif mp4 m4v mov 3gp webm mkv avi ogv mp3 m4a aac wav ogg oga opus
+   flac amr`.split(/\s+/),
+)
+
+/** The name that others read and under which they save the file: it never promises another kind than there is. */
+export function honestName(name: string, { extension, mime }: FileType): string {
+  const ending = endingOf(name)
+  const isMedia = /^(image|video|audio)\//.test(mime) && !mime.includes('svg')
+  return ending === extension || (isMedia && mediaEndings.has(ending)) ? name : `${name}.${extension}`
+}
+
+const endingOf = (name: string): string => /\.([a-z0-9]{1,12})$/i.exec(name)?.[1]?.toLowerCase() ?? ''
+
 /** Null for what members may not send. */
 export function fileTypeOf(file: Pick<Upload, 'path' | 'name' | 'mime'>, isVoice = false): FileType | null {
   const head = headOf(file.path)
@@ -90,9 +108,12 @@ export function fileTypeOf(file: Pick<Upload, 'path' | 'name' | 'mime'>, isVoice
   if (found && /^(video|audio)\//.test(found.mime)) {
     return isVoice || file.mime.startsWith('audio/') ? asSound(found) : asFilm(found, file.mime)
   }
+  if (found?.mime.startsWith('image/') && isTooLargeFile(found.extension, file.path)) {
+    return type(found.extension, hugePicture)
+  }
   if (!found && !isText(head)) return null
   const alike = namedTypes[found?.extension ?? 'txt'] ?? {}
-  const extension = /\.([a-z0-9]{1,12})$/i.exec(file.name)?.[1]?.toLowerCase() ?? ''
+  const extension = endingOf(file.name)
   if (Object.hasOwn(alike, extension)) return type(extension, alike[extension]!)
   return (
     found ?? (/^(text\/(plain|csv|xml)|application\/(json|xml))/.test(file.mime) ? type('txt', 'text/plain') : null)

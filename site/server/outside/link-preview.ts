@@ -9,6 +9,7 @@ import { unescape } from 'node:querystring'
 import { oneLine } from '../conversations/message-text.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
+import { isTooLarge } from '../files/picture-size.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import { StoredFile } from '../ground/subject.ts'
@@ -73,7 +74,7 @@ async function buildPreview(site: Site, url: string, signal: AbortSignal): Promi
 /** Answers its address; '' for what is no picture that browsers show. The same picture is kept once. */
 async function keepPicture({ settings }: Site, { bytes, isWhole }: ForeignFile): Promise<string> {
   const type = typeByBytes(bytes)
-  if (!isWhole || !type || !plainPictures.includes(type)) return ''
+  if (!isWhole || !type || !plainPictures.includes(type) || isTooLarge(type.extension, bytes)) return ''
   if (!(await hasRoomForFiles(settings.previewFolder))) return ''
   const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 40)}.${type.extension}`
   const written = join(settings.temporaryFolder, randomUUID())

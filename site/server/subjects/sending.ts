@@ -12,7 +12,7 @@ import { awaitsPreview } from '../conversations/message-links.ts'
 import { messageRecords } from '../conversations/message-records.ts'
 import { messageBody, oneLine } from '../conversations/message-text.ts'
 import { storeMessage, type MessageDraft } from '../conversations/store-message.ts'
-import { fileTypeOf } from '../files/file-types.ts'
+import { fileTypeOf, honestName } from '../files/file-types.ts'
 import { keepStill } from '../files/member-files.ts'
 import type { Row } from '../ground/database.ts'
 import { has, int, text } from '../ground/fields.ts'
@@ -113,7 +113,7 @@ function keepFile({ settings }: Site, upload: Request['files'][number], audioDur
   renameSync(upload.path, join(settings.uploadFolder, file))
   return {
     file,
-    fileName: oneLine(upload.name, longestFileName) || 'fájl',
+    fileName: honestName(oneLine(upload.name, longestFileName) || 'fájl', type),
     fileMime: type.mime,
     fileSize: upload.size,
     audioDuration: type.mime.startsWith('audio/') ? audioDuration : 0,

@@ -36,6 +36,7 @@ export const sentMedia: Subject = {
 function sentImages(site: Site, place: Place, limit: number): Answer[] {
   const messages = site.db.all(
     `SELECT * FROM messages m WHERE conversation_id = ? AND id > ? AND file <> '' AND file_mime LIKE 'image/%'
+       AND file_mime NOT LIKE '%svg%'
        AND ${stillThere} ORDER BY id DESC LIMIT ?`,
     ...valuesOf(place, limit),
   )

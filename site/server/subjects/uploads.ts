@@ -1,7 +1,9 @@
 /** Files of messages: only members who have the message get its file, asked anew at each request. */
+import { extname } from 'node:path'
 import { stillThere } from '../conversations/message-access.ts'
 import { stillAddress, uploadAddress } from '../conversations/message-records.ts'
 import { oneLine } from '../conversations/message-text.ts'
+import { honestName } from '../files/file-types.ts'
 import type { Row } from '../ground/database.ts'
 import { text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -55,9 +57,9 @@ function messageWithFile({ db }: Site, { caller }: Request, file: string): Row {
 /** Vector pictures may hold scripts: in a page of their own these would run with the member's rights. */
 const playsInPage = ({ file_mime: mime }: Row): boolean => /^(image|audio|video)\//.test(mime) && !mime.includes('svg')
 
-export const asDownload = ({ file_mime: mime }: Row, name: string): Record<string, string> => ({
+export const asDownload = ({ file, file_mime: mime }: Row, name: string): Record<string, string> => ({
   'Content-Type': mime || 'application/octet-stream',
-  'Content-Disposition': `attachment; filename*=UTF-8''${encodeName(name)}`,
+  'Content-Disposition': `attachment; filename*=UTF-8''${encodeName(honestName(name, { extension: extname(file).slice(1), mime }))}`,
   'Content-Security-Policy': `default-src 'none'; sandbox`,
 })
 

@@ -1,6 +1,6 @@
 /** Which files members can send. The server judges by itself; here the member learns at once what it would refuse. */
 import { kvdAlert } from '../../core/layers/dialogs.ts'
-import { kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
+import { isPictureType, kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
 import type { VoiceFile } from '../sending/send-request.ts'
 
 const mostDocumentBytes = 50 * 1024 * 1024
@@ -72,20 +72,20 @@ const kvdQxTempMediaIsVoiceAudio = (file: VoiceFile): boolean =>
 export function kvdPhotoIsImage(file: File): boolean {
   if (kvdQxTempMediaIsVoiceAudio(file)) return false
   const isNameless = !file.type || file.type === 'application/octet-stream'
-  return /^image\//i.test(file.type) || (isNameless && pictureEndings.includes(kvdQxUploadExt(file.name)))
+  return isPictureType(file.type) || (isNameless && pictureEndings.includes(kvdQxUploadExt(file.name)))
 }
 
 /** What a row says while a file of this type goes up that can't be shown yet. */
 export function uploadWords(type = ''): string {
   if (/^video\//i.test(type)) return 'Videó feltöltése...'
-  return /^image\//i.test(type) ? 'Kép küldése…' : 'Fájl feltöltése...'
+  return isPictureType(type) ? 'Kép küldése…' : 'Fájl feltöltése...'
 }
 
 const mostPreviewBytes = 1024 * 1024
 
 /** Large pictures would take the phone's memory just when it reads them for the upload. */
 export const canPreview = (file: VoiceFile): boolean =>
-  isSound(file) || (/^image\//i.test(file.type) && file.size <= mostPreviewBytes)
+  isSound(file) || (isPictureType(file.type) && file.size <= mostPreviewBytes)
 
 const isSound = (file: VoiceFile): boolean =>
   kvdQxTempMediaIsVoiceAudio(file) || soundEndings.includes(kvdQxUploadExt(file.name))

@@ -3,7 +3,7 @@
  * message, and which items a message from the server confirms.
  */
 import { chat, me } from '../../core/chat.ts'
-import { kvdQxFinitePositiveNumber, kvdQxPublicImageName } from '../../core/model/message-kinds.ts'
+import { isPictureType, kvdQxFinitePositiveNumber, kvdQxPublicImageName } from '../../core/model/message-kinds.ts'
 import { same } from '../../core/names.ts'
 import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
@@ -20,7 +20,7 @@ function kvdQxOfflineMediaLabel(item: Partial<OfflineQueueItem>): string {
   const voice = kvdQxFinitePositiveNumber(item.audio_duration) > 0 || mime.startsWith('audio/')
   if (voice || /hangüzenet|hanguzenet|voice|audio/.test(name)) return 'Hangüzenet'
   if (mime === 'image/gif' || name.endsWith('.gif')) return 'GIF'
-  if (mime.startsWith('image/')) return 'Kép'
+  if (isPictureType(mime)) return 'Kép'
   return mime.startsWith('video/') ? 'Videó' : 'Fájl'
 }
 

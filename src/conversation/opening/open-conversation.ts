@@ -41,7 +41,7 @@ import { qxClearPushForConversation } from '../reading/notifications.ts'
 import { olderHistory } from '../history/older-rows.ts'
 import { beginOpening } from './opening.ts'
 import { kvdQxArmReadForConversation } from '../reading/read-marks.ts'
-import { qxRememberView } from './remembered-view.ts'
+import { beginDrawing, rememberOnceDrawn } from './remembered-view.ts'
 import { kvdQxResidentCaptureThreadV738 } from './resident-threads.ts'
 import { kvdQxOpenSavedThreadV1 } from './saved-thread.ts'
 import { forgetHistoryPosition, kvdQxThreadHistoryPositionV1 } from '../history/confirmed-position.ts'
@@ -65,6 +65,7 @@ export async function selectConv(id: number, options: OpenOptions = {}): Promise
 
   guard(leaveConversation)
   const isOurs = beginOpening(id, options.source)
+  beginDrawing()
   takeTheScreen(id)
   const unread = num(chat.currentConv?.unread)
   const rows = guardAsync(() => paintFromDevice(id), '')
@@ -82,6 +83,7 @@ export async function selectConv(id: number, options: OpenOptions = {}): Promise
   guard(() => noteView(id, options))
   chat.qxOpeningConv = false
   void loaded.then(() => isOurs() && finish(isCurrent, isOurs))
+  void loaded.then(() => rememberOnceDrawn(id, isOurs))
   settle(id, source, isOurs)
   times.done(isCurrent)
 }
@@ -135,9 +137,8 @@ function showAround(): void {
   renderHeader(true)
 }
 
-/** For the next start of the page, the browser's history, and everybody who notifies the member. */
+/** For the browser's history, and everybody who notifies the member. */
 function noteView(id: number, { history }: OpenOptions): void {
-  qxRememberView('conversation', id)
   if (history !== false) kvdQxHistoryOpenConversation(id)
   qxNotifyServiceWorkerState(true)
   ask.restartTypingPolling()

@@ -1,9 +1,14 @@
-/** Whether the list or a conversation was on screen last: a page that starts anew without an address returns to it. */
+/**
+ * Whether the list or a conversation was on screen last: a page that starts anew without an address returns to it. A
+ * conversation counts from when all that it first shows was drawn: one that brings the page down would otherwise do so
+ * at every start.
+ */
 import { chat } from '../../core/chat.ts'
 import { forget, recall, remember } from '../../core/device/device-store.ts'
-import { inHomeMode } from '../../core/page.ts'
+import { inHomeMode, page } from '../../core/page.ts'
 import { sessionHasEnded } from '../../core/wire/session-end.ts'
 import { num } from '../../core/text.ts'
+import { raf2 } from '../../message-view/log/after-paint.ts'
 
 const viewKey = 'kvdQxChatLastView'
 const conversationKey = 'kvdQxChatLastConversationId'
@@ -14,9 +19,35 @@ export function qxRememberView(kind: 'home' | 'conversation', conversation = 0):
   else forget(conversationKey)
 }
 
+/** The conversation on screen, from when it was drawn until another one opens. */
+let drawn = 0
+
+export function beginDrawing(): void {
+  drawn = 0
+  qxRememberView('home')
+}
+
+/** `isOurs`: the conversation still has the screen. */
+export async function rememberOnceDrawn(conversation: number, isOurs: () => boolean): Promise<void> {
+  const coming = [...page.log.querySelectorAll<HTMLImageElement>('img:not([loading="lazy"])')].filter(
+    ({ complete }) => !complete,
+  )
+  await Promise.all(coming.map(settled))
+  raf2(() => {
+    if (!isOurs()) return
+    drawn = conversation
+    qxRememberCurrentConversation()
+  })
+}
+
+const settled = (picture: HTMLImageElement): Promise<unknown> =>
+  new Promise((resolve) => {
+    for (const event of ['load', 'error']) picture.addEventListener(event, resolve, { once: true })
+  })
+
 export function qxRememberCurrentConversation(): void {
   if (sessionHasEnded()) return
-  if (chat.current) qxRememberView('conversation', chat.current)
+  if (chat.current && chat.current === drawn) qxRememberView('conversation', chat.current)
   else if (inHomeMode()) qxRememberView('home')
 }
 

@@ -17,6 +17,9 @@ const videoEnding = /\.(mp4|mov|webm|mkv|avi|3gp|m4v)(?=$|[?#])/
 const audioEnding = /\.(mp3|wav|ogg|m4a|aac|flac)$/
 const voiceName = /hang[uü]zenet|voice|audio[ _-]?message/
 
+/** What pages show as a picture. A vector picture is a file: a few lines of one can keep a browser drawing for hours. */
+export const isPictureType = (mime: string | null | undefined): boolean => /^\s*image\/(?!svg)/i.test(mime ?? '')
+
 export function kvdQxIsVideoMessage(message: Maybe): boolean {
   if (!message?.file_url) return false
   return lower(message.file_mime).startsWith('video/') || videoEnding.test(lower(message.file_name || message.file_url))
@@ -50,15 +53,17 @@ export const kvdQxIsChatSticker = (
 export const isQxChatMediaMsg = (message: Message | null | undefined): boolean =>
   Boolean(message?.file_url) &&
   !trimmed(message?.body) &&
-  lower(message?.file_mime).startsWith('image/') &&
+  isPictureType(message?.file_mime) &&
   !kvdQxIsGifMedia(message) &&
   !kvdQxIsChatSticker(message)
 
-export const isPictureFile = (message: Maybe): boolean =>
-  Boolean(message?.file_url) &&
-  (lower(message?.file_mime).startsWith('image/') ||
-    pictureEnding.test(withoutQuery(message?.file_name)) ||
-    pictureEnding.test(withoutQuery(message?.file_url)))
+/** The name decides only where nobody has looked into the file. */
+export function isPictureFile(message: Maybe): boolean {
+  if (!message?.file_url) return false
+  const mime = lower(message.file_mime)
+  if (mime && mime !== 'application/octet-stream') return isPictureType(mime)
+  return [message.file_name, message.file_url].some((name) => pictureEnding.test(withoutQuery(name)))
+}
 
 /** How a file message is called in lists and notices. */
 export const kvdQxPublicImageName = (message: Maybe): string =>

@@ -5,6 +5,7 @@
 import downloadDrawing from '../../../art/icons/download.svg'
 import { icon } from '../../core/icons.ts'
 import {
+  isPictureFile,
   kvdQxFinitePositiveNumber,
   kvdQxIsAudioFileMessage,
   kvdQxIsChatSticker,
@@ -27,8 +28,7 @@ export function fileCard(message: Message): Markup {
   const file = { ...message, file_url: harmlessAddress(message.file_url) }
   const mime = (message.file_mime ?? '').toLowerCase()
   if (kvdQxIsAudioFileMessage(message)) return voiceCard(file)
-  const mayBePicture = !mime || mime === 'application/octet-stream'
-  if (mime.startsWith('image/') || (mayBePicture && kvdQxPublicImageName(message) === 'Képet küldött')) {
+  if (isPictureFile(message)) {
     if (!kvdQxIsChatSticker(message)) return pictureCard(file)
     return image('kvdChatStickerImage', file.file_url, 'Matrica')
   }

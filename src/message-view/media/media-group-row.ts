@@ -4,7 +4,7 @@
  */
 import { kvdQxBubbleStyleForName } from '../../appearance/member-colours.ts'
 import { chat, me } from '../../core/chat.ts'
-import { kvdQxIsGifMedia, kvdQxPublicImageName } from '../../core/model/message-kinds.ts'
+import { isPictureType, kvdQxIsGifMedia, kvdQxPublicImageName } from '../../core/model/message-kinds.ts'
 import { same } from '../../core/names.ts'
 import type { MediaGroup, Message } from '../../core/records.ts'
 import { fill, noMarkup, num, type Markup } from '../../core/text.ts'
@@ -82,9 +82,7 @@ export function groupContent(group: MediaGroup): Markup {
 
 /** The grid of an album's pictures. */
 export function mediaGroupCard(items: readonly Message[]): Markup {
-  const pictures = (items ?? []).filter(
-    (item) => (item.file_mime ?? '').toLowerCase().startsWith('image/') && !kvdQxIsGifMedia(item),
-  )
+  const pictures = (items ?? []).filter((item) => isPictureType(item.file_mime) && !kvdQxIsGifMedia(item))
   if (!pictures.length) return noMarkup
   const hidden = pictures.length - shownPictures
   const tiles = pictures

@@ -1,7 +1,12 @@
 /** A message in one line: above its answer, above the composer while answering, and while it is edited. */
 import { kvdQxGiftLabel, kvdQxParseGift } from '../../appearance/gift-messages.ts'
 import { me } from '../../core/chat.ts'
-import { kvdQxIsAudioFileMessage, kvdQxIsGifMedia, kvdQxIsVideoMessage } from '../../core/model/message-kinds.ts'
+import {
+  isPictureType,
+  kvdQxIsAudioFileMessage,
+  kvdQxIsGifMedia,
+  kvdQxIsVideoMessage,
+} from '../../core/model/message-kinds.ts'
 import { same } from '../../core/names.ts'
 import type { Message, QuotedMessage } from '../../core/records.ts'
 import { num, trimmed } from '../../core/text.ts'
@@ -17,7 +22,6 @@ export function kvdQxMessageUiLabel(message: Message | QuotedMessage | null | un
   if (kvdQxIsAudioFileMessage(message)) return 'Hangüzenet érkezett'
   if (kvdQxIsVideoMessage(message)) return 'Videót küldött'
   if (kvdQxIsGifMedia(message)) return 'GIF-et küldött'
-  if (message?.file_url)
-    return trimmed(message.file_mime).toLowerCase().startsWith('image/') ? 'Képet küldött' : 'Fájlt küldött'
+  if (message?.file_url) return isPictureType(message.file_mime) ? 'Képet küldött' : 'Fájlt küldött'
   return fallback || 'média/fájl'
 }

@@ -5,7 +5,7 @@
 import { kvdQxIsGiftBody } from '../../appearance/gift-messages.ts'
 import { kvdQxBubbleStyleForName } from '../../appearance/member-colours.ts'
 import { chat, me } from '../../core/chat.ts'
-import { kvdQxIsChatSticker } from '../../core/model/message-kinds.ts'
+import { isPictureType, kvdQxIsChatSticker } from '../../core/model/message-kinds.ts'
 import {
   kvdQxCanonicalMessageOrderIdV734,
   kvdQxMsgCoreSig,
@@ -51,7 +51,7 @@ export const nonceKey = (message: Pick<Message, 'client_nonce'>): string =>
 export function lookOf(message: Message): RowLook {
   const deleted = num(message.deleted_at) > 0
   const mime = trimmed(message.file_mime).toLowerCase()
-  const picture = Boolean(message.file_url) && mime.startsWith('image/')
+  const picture = Boolean(message.file_url) && isPictureType(mime)
   const video = Boolean(message.file_url) && mime.startsWith('video/')
   const linkCard = deleted ? noMarkup : linkPreviewCard(message)
   const hasLink = linkCard.toString() !== ''
