@@ -69,8 +69,8 @@ export interface TestSite {
   stop(): Promise<void>
   /** Ends it as a power cut does. */
   kill(): Promise<void>
-  /** Starts it again with the same data at the same address, after stopping it if it still runs. */
-  restart(): Promise<void>
+  /** Starts it again at the same address, after stopping it if it still runs. `between` may change its data. */
+  restart(between?: () => void): Promise<void>
 }
 
 const reads = new Set(
@@ -145,8 +145,9 @@ export async function startSite(options: SiteOptions = {}): Promise<TestSite> {
       rmSync(dataFolder, { recursive: true, force: true })
     },
     kill: () => end('SIGKILL'),
-    async restart() {
+    async restart(between) {
       await end('SIGTERM')
+      between?.()
       await start()
     },
   }

@@ -146,10 +146,15 @@ export const contentChangeKey = (place: Place): string => `m:${place.rev}:c:${pl
 /** Stands for what is said about messages: reads, deliveries, reactions. */
 export const messageChangeKey = (place: Place): string => `s:${place.status_rev}`
 
-/** Call it with every change of messages. `appended`: the change is a new message and nothing else. */
+/**
+ * Call it with every change of messages. `appended`: the change is a new message and nothing else. The first change after
+ * a start is never taken for one: what devices have from before may come from a time that the site no longer knows.
+ */
 export function contentChanged({ db }: Pick<Site, 'db'>, conversationId: number, { appended = false } = {}): void {
   db.run(
-    'UPDATE conversations SET rev = rev + 1, plain_rev = iif(?, plain_rev, rev + 1) WHERE id = ?',
+    `UPDATE conversations SET rev = max(rev + 1, ?1), plain_rev = iif(?2 AND rev >= ?1, plain_rev, max(rev + 1, ?1))
+     WHERE id = ?3`,
+    db.openedAt,
     appended ? 1 : 0,
     conversationId,
   )
@@ -157,5 +162,5 @@ export function contentChanged({ db }: Pick<Site, 'db'>, conversationId: number,
 
 /** Call it when reads, deliveries or reactions changed. */
 export function statusChanged({ db }: Pick<Site, 'db'>, conversationId: number): void {
-  db.run('UPDATE conversations SET status_rev = status_rev + 1 WHERE id = ?', conversationId)
+  db.run('UPDATE conversations SET status_rev = max(status_rev + 1, ?) WHERE id = ?', db.openedAt, conversationId)
 }

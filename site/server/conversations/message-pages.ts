@@ -26,6 +26,13 @@ const messagesAboveUnread = 8
 const newestPossible = Number.MAX_SAFE_INTEGER - 1
 
 type Fields = Record<string, unknown>
+
+/** The version of the conversation that the client has, as its content key named it. */
+export function heldVersion(fields: Fields): { revision: number; cutoff: number } | null {
+  const [, revision, cutoff] = /^m:(\d{1,15}):c:(\d{1,15})$/.exec(text(fields, 'content_base')) ?? []
+  return revision ? { revision: Number(revision), cutoff: Number(cutoff) } : null
+}
+
 type Content = Pick<MessagePage, 'rows' | 'mode' | 'floor'>
 
 /** `firstUnread` is 0 unless the page has to hold it. */
@@ -60,9 +67,9 @@ function plainRows(db: Database, place: Place, fields: Fields, ceiling: number):
  */
 function addedSince(db: Database, place: Place, fields: Fields): Content | null {
   const after = int(fields, 'after')
-  const [, revision, cutoff] = /^m:(\d{1,15}):c:(\d{1,15})$/.exec(text(fields, 'content_base')) ?? []
+  const held = heldVersion(fields)
   const isSame =
-    Number(cutoff) === place.cleared_last_id && Number(revision) >= place.plain_rev && Number(revision) <= place.rev
+    held?.cutoff === place.cleared_last_id && held.revision >= place.plain_rev && held.revision <= place.rev
   if (!after || !isSame) return null
   // Messages that the client got by other ways may have a hole before them.
   const above = Math.min(after, int(fields, 'content_base_id'))

@@ -14,6 +14,11 @@ export type Value = string | number | null
 export type Row = Record<string, any>
 
 export interface Database {
+  /**
+   * When it was opened, in ms. The site may have gone back to an older copy of its data, while devices remember what came
+   * after that: so ids and revisions go on from here with every start, and none is given out twice.
+   */
+  openedAt: number
   /** All rows; values go in by position, never into the text. */
   all<T = Row>(sql: string, ...values: Value[]): T[]
   get<T = Row>(sql: string, ...values: Value[]): T | undefined
@@ -54,6 +59,7 @@ export function openDatabase(folder: string): Database {
   let waiting: (() => void)[] | null = null
 
   return {
+    openedAt: Date.now(),
     all: <T>(sql: string, ...values: Value[]) => prepared(sql).all(values) as T[],
     get<T>(sql: string, ...values: Value[]) {
       const row = prepared(sql).get(values) as Row | undefined
@@ -116,6 +122,8 @@ function lockFolder(folder: string): Libsql.Database {
 /** Runs the statements that this data folder has not seen yet, subject by subject. */
 export function migrate(db: Database, subjects: Record<string, { migrations?: string[] }>): void {
   db.run('CREATE TABLE IF NOT EXISTS migrations (subject TEXT, number INTEGER, PRIMARY KEY (subject, number))')
+  // A new site counts from 1.
+  if (db.get('SELECT 1 FROM migrations')) skipIds(db)
   for (const [subject, { migrations = [] }] of Object.entries(subjects)) {
     const done = new Set(db.all('SELECT number FROM migrations WHERE subject = ?', subject).map((row) => row.number))
     migrations.forEach((statement, number) => {
@@ -126,4 +134,17 @@ export function migrate(db: Database, subjects: Record<string, { migrations?: st
       })
     })
   }
+}
+
+/** New rows of all tables that never use an id again get higher ones than those of any earlier run. */
+function skipIds(db: Database): void {
+  db.write(() => {
+    const known = db.all('SELECT name, max(seq, ?) AS last FROM sqlite_sequence', db.openedAt)
+    const last = new Map(known.map(({ name, last }) => [name, last]))
+    const counted = db.all(`SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%AUTOINCREMENT%'`)
+    db.run('DELETE FROM sqlite_sequence')
+    for (const { name } of counted) {
+      db.run('INSERT INTO sqlite_sequence VALUES (?, CAST(? AS INTEGER))', name, last.get(name) ?? db.openedAt)
+    }
+  })
 }

@@ -1,11 +1,18 @@
 /** Messages and what each member's devices know of them: the tables, and the one read by which clients load them. */
 import { channelToken } from '../conversations/channels.ts'
-import { contentChangeKey, lastMessageId, placeOf } from '../conversations/conversation-access.ts'
-import { messagePage } from '../conversations/message-pages.ts'
+import {
+  contentChanged,
+  contentChangeKey,
+  lastMessageId,
+  memberIdsOf,
+  placeOf,
+  type Place,
+} from '../conversations/conversation-access.ts'
+import { heldVersion, messagePage } from '../conversations/message-pages.ts'
 import { messageRecords, reactionsOf, seenOf, type MessageRecord } from '../conversations/message-records.ts'
 import { firstUnreadId, markRead, unreadAmong, unreadCount } from '../conversations/read-marks.ts'
 import { flag, int, text } from '../ground/fields.ts'
-import type { Site } from '../ground/site.ts'
+import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { giftFields } from './gifts.ts'
 
@@ -84,7 +91,7 @@ export const messages: Subject = {
 
 function loadMessages(site: Site, { caller, fields, openedAt }: Request): Answer {
   const { db } = site
-  const place = placeOf(site, caller, int(fields, 'conversation_id'))
+  const place = currentPlace(site, caller, fields)
   const isOpening = flag(fields, 'open_anchor') === 1
   const lean = flag(fields, 'lean')
 
@@ -124,6 +131,21 @@ function loadMessages(site: Site, { caller, fields, openedAt }: Request): Answer
     realtime_channel: channelToken(site, caller.id, place.id),
     ...giftFields(db, caller, text(fields, 'gift_catalog_version')),
   }
+}
+
+/**
+ * A device that has a later version than there is, from before this start, remembers what the site has forgotten. It
+ * takes only newer versions: so the conversation gets one, on all devices.
+ */
+function currentPlace(site: Site, caller: Caller, fields: Request['fields']): Place {
+  const place = placeOf(site, caller, int(fields, 'conversation_id'))
+  const { revision } = heldVersion(fields) ?? { revision: 0 }
+  if (revision <= place.rev || revision >= site.db.openedAt) return place
+  site.db.write(() => {
+    contentChanged(site, place.id)
+    site.hub.announce({ kind: 'state', cid: place.id }, memberIdsOf(site.db, place.id))
+  })
+  return placeOf(site, caller, place.id)
 }
 
 /** Faces and reactions stand under messages, and would move them if they came after the first rows. */
