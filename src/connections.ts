@@ -34,7 +34,7 @@ import { kvdQxUpdateMenuScope } from './home/menu-scope.ts'
 import { sendPresenceOffline } from './live/background.ts'
 import { kvdQxRtTimersChanged, restartPolling, restartTypingPolling, resumePollingAfterDelete } from './live/polling.ts'
 import { kvdQxPatchHomeTypingRowsOnly, loadPresenceFastVRoot } from './live/probes.ts'
-import { showStateProblem } from './live/recovery.ts'
+import { kvdQxMaybeOnlineRecoveryV357, showStateProblem } from './live/recovery.ts'
 import { catchUpOnceListening, followRealtimeEvent } from './live/refresh-batch.ts'
 import { loadState } from './live/state-load.ts'
 import { updateTypingIndicator } from './live/typing-line.ts'
@@ -42,7 +42,19 @@ import { closeMediaGallery } from './message-view/media/media-gallery.ts'
 import { onOpeningScroll } from './message-view/log/opening-scroll.ts'
 import { rowActions } from './message-view/rows/row-actions.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './notify/local-traces.ts'
-import { syncStoriesWithView } from './stories/lists/story-lists.ts'
+import { kvdChatStorySync, syncStoriesWithView, wakeStories } from './stories/lists/story-lists.ts'
+import { onDeparture, onReturn } from './core/wake.ts'
+import { ensureComposerOrderV188 } from './composer/box/foot-order.ts'
+import { wakeLinkPreviews } from './conversation/loading/link-preview-worker.ts'
+import { wakeReceipts } from './message-view/status/receipt-queue.ts'
+import { restRealtime, wakeRealtime } from './core/wire/realtime-channel.ts'
+import { probeSoon } from './core/wire/network.ts'
+import { wakeSendQueue } from './composer/sending/queue-wakeups.ts'
+import { wakePhotoOutbox } from './composer/media/photo-outbox.ts'
+import { wakeCallConsent } from './conversation/calls/call-consent.ts'
+import { leavePage, returnToPage } from './live/lifecycle.ts'
+import { stopWriting } from './composer/box/drafts.ts'
+import { kvdQxClearReadActive } from './conversation/reading/read-marks.ts'
 
 export function connectRooms(): void {
   connect({
@@ -98,6 +110,22 @@ export function connectRooms(): void {
   onNetworkShown(updateTypingIndicator)
   onNetworkShown(kvdQxPatchHomeTypingRowsOnly)
   onNetworkShown(kvdQxSyncVoiceHeadNetworkStateV545)
+  // Several events tell of one return: each room sees to its own pauses.
+  onReturn(
+    (reason) => reason === 'pageshow' && ensureComposerOrderV188(),
+    wakeLinkPreviews,
+    wakeReceipts,
+    wakeRealtime,
+    wakeStories,
+    probeSoon,
+    kvdQxMaybeOnlineRecoveryV357,
+    wakeSendQueue,
+    wakePhotoOutbox,
+    wakeCallConsent,
+    returnToPage,
+  )
+  // The channel has a last word to send before the page goes to rest.
+  onDeparture(kvdQxChatSoundsV1.stop, stopWriting, kvdQxClearReadActive, restRealtime, kvdChatStorySync, leavePage)
   onSessionEnd(
     kvdQxPurgeAuthShellCacheV697,
     (text) => showStateProblem(text, true),

@@ -59,16 +59,17 @@ import { installLogout } from './notify/logout.ts'
 import { installSosAlarm } from './notify/sos-alarm.ts'
 import { installStoryAvatars } from './stories/rail/story-avatars.ts'
 import { installStories } from './stories/lists/story-lists.ts'
+import { installWake } from './core/wake.ts'
 
 start()
 
 function start(): void {
   guardEach(markPage, installFocusRing, installChatSounds, installDialogs, startPushTokenPulls, installMenuSync)
   if (!findElements()) return
-  // Of several that listen to one event, the earlier hears it first.
   guardEach(
     installLater,
     connectRooms,
+    installWake,
     installComposer,
     installReadActivity,
     installLogScroll,

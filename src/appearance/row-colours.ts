@@ -4,25 +4,21 @@
  */
 import { page } from '../core/page.ts'
 import { kvdQxBubbleStyleForName, kvdQxReplyBubbleStyleForName } from './member-colours.ts'
-
-type Step = (scope: HTMLElement, force: boolean) => void
+import { followers } from '../core/followers.ts'
 
 /** A hydration of the log is owed: whoever ends a scroll clears this and runs it. */
 export const hydration = { kvdQxDeferredHydrateV737: false }
 
 let isPutOff = (): boolean => false
 let owedWithForce = false
-const steps: Step[] = []
+const hydrated = followers<[scope: HTMLElement, force: boolean]>()
+/** Runs on rows before they are marked as hydrated. */
+export const onHydration = hydrated.add
 const waiting = new Map<HTMLElement, boolean>()
 
 /** Names the moments at which rows must not change: a scroll by the member. */
 export function putOffHydrationWhile(test: () => boolean): void {
   isPutOff = test
-}
-
-/** Adds a step that runs on the rows before they are marked as hydrated. */
-export function onHydration(step: Step): void {
-  steps.push(step)
 }
 
 /** Hydrates in the next frame, any number of questions at once. Force takes the rows that are hydrated already too. */
@@ -53,7 +49,7 @@ export function kvdQxHydrateNewMessagesOnly(container: HTMLElement | null = page
     ? [container]
     : [...container.querySelectorAll<HTMLElement>('.kvdPelorixMsg')]
   for (const row of rows) if (all || isNew(row)) paintRow(row)
-  for (const step of steps) step(container, all)
+  hydrated.tell(container, all)
   for (const row of rows) if (isNew(row)) row.dataset.hydrated = 'true'
 }
 

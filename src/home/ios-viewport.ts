@@ -2,6 +2,7 @@
 import { kvdPelorixIsStandalone } from '../core/device/device-platform.ts'
 import { page, pageGlobal } from '../core/page.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../core/layers/phone-layout.ts'
+import { onReturn } from '../core/wake.ts'
 
 const rootMarks = ['kvd-qxchat-ios', 'kvd-qxchat-ios-v321']
 
@@ -18,8 +19,7 @@ export function kvdChatHomeBindIosViewport(): void {
   window.visualViewport?.addEventListener('resize', soon, { passive: true })
   window.visualViewport?.addEventListener('scroll', soon, { passive: true })
   window.addEventListener('resize', soon, { passive: true })
-  window.addEventListener('pageshow', soon)
-  document.addEventListener('visibilitychange', () => !document.hidden && soon())
+  onReturn(soon)
   update()
   soon()
 }

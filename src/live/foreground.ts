@@ -5,17 +5,15 @@
 import { kvdQxEntryComposerReflow } from '../composer/box/composer-size.ts'
 import { kvdQxDrainCallEndRefreshV690 } from '../conversation/calls/call-events.ts'
 import { qxRenderCachedMessages } from '../conversation/opening/local-paint.ts'
-import { messageLoad } from '../conversation/loading/message-load.ts'
+import { criticalLoads } from '../conversation/loading/critical-retry.ts'
 import { kvdQxLogHasRealChatRows } from '../conversation/opening/offline-restore.ts'
 import { kvdQxWarmBootStateCacheV662 } from '../conversation/opening/offline-view.ts'
 import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-outside.ts'
-import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { atMostEvery, sinceMs } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
-import { stateLoad } from '../core/wire/state-refresh.ts'
 import { fill, html } from '../core/text.ts'
 import { turns } from '../core/turns.ts'
 import { refreshPostTimes } from '../message-view/times/post-times.ts'
@@ -29,7 +27,6 @@ const recoveringClass = 'kvd-qxchat-foreground-recovering-v708'
 const recoveringMs = 700
 
 interface Load {
-  /** It would bring something, and doesn't run yet. */
   isDue(): boolean
   start(): Promise<void>
   /** When a rescue last started it, and how long it is then left alone, in ms. */
@@ -38,21 +35,14 @@ interface Load {
 }
 
 const loads: Load[] = [
+  { ...criticalLoads.state, startedAt: 0, pauseMs: 800 },
   {
-    isDue: () => !stateLoad.qxStateBusy && isStateOld(),
-    start: () => ask.loadState(),
-    startedAt: 0,
-    pauseMs: 800,
-  },
-  {
-    isDue: () => chat.current > 0 && !messageLoad.qxMessagesBusy,
-    start: () => ask.loadMessages(false, !kvdQxLogHasRealChatRows()),
+    ...criticalLoads.messages,
+    start: () => criticalLoads.messages.start(!kvdQxLogHasRealChatRows()),
     startedAt: 0,
     pauseMs: 4000,
   },
 ]
-
-const isStateOld = (): boolean => sinceMs(stateLoad.qxLastStateAt) > 900
 
 const isDue = (load: Load): boolean => load.isDue() && sinceMs(load.startedAt) > load.pauseMs
 
@@ -153,5 +143,5 @@ function kvdQxRunResumeScreenOnlineV690(): void {
   startPolling()
   startTypingPolling()
   kvdQxDrainCallEndRefreshV690()
-  if (!openingFromOutsideIsQuiet() && !stateLoad.qxStateBusy && isStateOld()) void guardAsync(() => ask.loadState())
+  if (!openingFromOutsideIsQuiet() && criticalLoads.state.isDue()) void guardAsync(criticalLoads.state.start)
 }

@@ -1,7 +1,7 @@
 /**
  * Phones put the page to sleep often: the member switches apps, the screen locks, the app pauses its web view. Here
- * stands which of the browser's events mean leaving and which mean coming back, and a heartbeat that notices a sleep
- * of which no event tells. What is done then stands in background.ts and foreground.ts.
+ * stands which returns and departures the client acts on as a whole, and a heartbeat that notices a sleep of which no
+ * event tells. What is done then stands in background.ts and foreground.ts.
  */
 import { qxRememberCurrentConversation } from '../conversation/opening/remembered-view.ts'
 import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
@@ -20,8 +20,9 @@ import {
   kvdQxResumeScreenOnline,
 } from './foreground.ts'
 import { kvdQxReadProfileSnapshotV709, startPolling, startTypingPolling } from './polling.ts'
+import { type Departure, type Return } from '../core/wake.ts'
 
-type Entering = 'visible' | 'focus' | 'pageshow' | 'online' | 'native_resume' | 'timer_gap'
+type Entering = Return | 'timer_gap'
 
 const locationMs = 1500
 const beatMs = 15_000
@@ -40,35 +41,19 @@ export function markColdBootSettled(): void {
 }
 
 export function installLifecycle(): void {
-  const passive = { passive: true }
-  for (const reason of ['focus', 'pageshow'] as const) {
-    addEventListener(reason, () => comeToFront(reason), passive)
-  }
-  addEventListener('online', () => comeBack('online'), passive)
-  document.addEventListener('visibilitychange', followVisibility, passive)
-  addEventListener('pagehide', () => leave('pagehide'), passive)
-  addEventListener('beforeunload', mayEnd, passive)
-  // These come to the document and don't rise to the window, where some apps send theirs.
-  addEventListener('freeze', () => leave('freeze'), { capture: true, passive: true })
-  addEventListener('resume', kvdQxNativeResumeV708, { capture: true, passive: true })
-  publish('kvdQxChatResumeV708', kvdQxNativeResumeV708)
+  addEventListener('beforeunload', mayEnd)
   publish('kvdQxForegroundCriticalReadActiveV709', kvdQxForegroundCriticalReadActiveV709)
   publish('kvdQxAbortInflightGetsV707', kvdQxAbortInflightGetsV707)
   publish('kvdQxReadProfileSnapshotV709', kvdQxReadProfileSnapshotV709)
   armHeartbeat()
 }
 
-const kvdQxNativeResumeV708 = (): void => comeBack('native_resume')
-
-function followVisibility(): void {
-  if (!qxPageVisible()) return leave('visibility_hidden')
-  comeToFront('visible')
-  // A hidden page's next beat may be two minutes away.
-  armHeartbeat()
-}
-
-function comeToFront(reason: 'visible' | 'focus' | 'pageshow'): void {
+/** For every event that tells of a return. */
+export function returnToPage(reason: Return): void {
   comeBack(reason)
+  // A hidden page's next beat may be two minutes away.
+  if (reason === 'visible') armHeartbeat()
+  if (reason === 'online' || reason === 'native_resume') return
   if (qxPageVisible()) doors.kvdQxScheduleLocationRefreshV667?.(reason, locationMs)
 }
 
@@ -86,7 +71,9 @@ function kvdQxLifecycleRecoveryAllowedV724(reason: Entering): boolean {
   return sinceMs(startSettledAt) >= freshStartMs
 }
 
-function leave(reason: string): void {
+/** For every event that tells of a departure. A page that has lost the focus alone may still be in view. */
+export function leavePage(reason: Departure): void {
+  if (reason === 'blur') return
   hasBeenAway = true
   guard(kvdQxPrepareForBackgroundV708)
   guard(qxRememberCurrentConversation)

@@ -4,8 +4,12 @@
  */
 import { ownQueue } from '../composer/sending/send-queue.ts'
 import { kvdQxChatSoundsV1 } from '../composer/sound/sound-cues.ts'
-import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../conversation/loading/critical-retry.ts'
-import { messageLoad, resetMessageLoad } from '../conversation/loading/message-load.ts'
+import {
+  criticalLoads,
+  kvdQxResetCriticalRetryV709,
+  kvdQxScheduleCriticalRetryV709,
+} from '../conversation/loading/critical-retry.ts'
+import { resetMessageLoad } from '../conversation/loading/message-load.ts'
 import { kvdQxKeepUiOnOffline } from '../conversation/opening/offline-view.ts'
 import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-outside.ts'
 import { ask } from '../core/ask.ts'
@@ -14,18 +18,17 @@ import { friendGate, kvdChatFriendsEnabled, kvdQxPrivateStateNeedsRefresh } from
 import { guardAsync } from '../core/guard.ts'
 import { netStripShowsOffline } from '../core/wire/network-strip.ts'
 import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../core/wire/network.ts'
-import { page, qxPageVisible } from '../core/page.ts'
+import { page } from '../core/page.ts'
 import { qxCanPoll } from '../core/wire/poll-permission.ts'
 import { kvdQxInvalidateStateLoadV708, stateLoad } from '../core/wire/state-refresh.ts'
 import { fill, html } from '../core/text.ts'
 import { kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { restartPolling, restartTypingPolling, stopPolling } from './polling.ts'
-import { atMostEvery, sinceMs } from '../core/clock.ts'
+import { atMostEvery } from '../core/clock.ts'
 
 const betweenRecoveriesMs = 2200
 const settleMs = 120
-const freshMs = 900
 
 const recovery: NetworkFollower = {
   reached() {
@@ -48,10 +51,6 @@ const recovery: NetworkFollower = {
 
 export function installRecovery(): void {
   followNetwork(recovery)
-  for (const event of ['online', 'focus', 'pageshow']) {
-    addEventListener(event, kvdQxMaybeOnlineRecoveryV357, { passive: true })
-  }
-  document.addEventListener('visibilitychange', () => qxPageVisible() && kvdQxMaybeOnlineRecoveryV357())
 }
 
 /** What was asked on the old network will not be answered. The page's start has retries of its own. */
@@ -84,10 +83,10 @@ export function kvdQxForceOnlineRecoveryV357(force = false): void {
 
 function catchUp(): void {
   if (!qxCanPoll() || openingFromOutsideIsQuiet()) return
-  const isOld = !stateLoad.qxStateBusy && sinceMs(stateLoad.qxLastStateAt) > freshMs
-  if (isOld || kvdQxPrivateStateNeedsRefresh()) void guardAsync(() => ask.loadState())
-  if (!chat.current || messageLoad.qxMessagesBusy) return
-  void guardAsync(() => ask.loadMessages(false, true))
+  const { state, messages } = criticalLoads
+  if (state.isDue() || kvdQxPrivateStateNeedsRefresh()) void guardAsync(state.start)
+  if (!messages.isDue()) return
+  void guardAsync(() => messages.start())
   void refreshSeenStatusFast(true)
 }
 

@@ -19,6 +19,7 @@ import { kvdQxSaveNativeFcmToken } from './android-push-token.ts'
 import { noTokenText, notSavedText, onlyInApp, summaryText, type Facts } from './android-push-words.ts'
 import { kvdQxDisableWebPushForNativeAndroid } from './android-web-push.ts'
 import { kvdQxSetPushButtonStateV769 } from './push-bell.ts'
+import { onReturn } from '../core/wake.ts'
 
 /** Those that are only for notifications come first. */
 const pushBridges = [
@@ -53,12 +54,12 @@ export function installAndroidPush(): void {
   })
   onStatePublished(save)
 
-  const cleanUp = ({ type }: Event) =>
-    void kvdQxDisableWebPushForNativeAndroid(`native_${type}`, type === 'controllerchange')
-  for (const event of ['pageshow', 'online']) addEventListener(event, cleanUp)
-  navigator.serviceWorker?.addEventListener('controllerchange', cleanUp)
+  const cleanUp = (reason: string) =>
+    void kvdQxDisableWebPushForNativeAndroid(`native_${reason}`, reason === 'controllerchange')
+  onReturn(cleanUp)
+  navigator.serviceWorker?.addEventListener('controllerchange', () => cleanUp('controllerchange'))
   // The page and its first state were there before this room.
-  cleanUp(new Event('pageshow'))
+  cleanUp('pageshow')
   save()
 
   $('kvdPelorixAndroidPushBtn')?.addEventListener('click', (click) => {

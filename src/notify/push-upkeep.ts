@@ -7,9 +7,10 @@ import {
   kvdPelorixIsStandalone,
   kvdQxAndroidWebPushForbidden,
 } from '../core/device/device-platform.ts'
-import { $, pageGlobal, publish, qxPageVisible } from '../core/page.ts'
+import { $, pageGlobal, publish } from '../core/page.ts'
 import { kvdQxSetPushButtonStateV769 } from './push-bell.ts'
 import { kvdQxPushRegister, kvdQxPushSaveExistingSubscription, waitForReady, type PushResult } from './web-push.ts'
+import { onReturn } from '../core/wake.ts'
 
 export interface KVDPushReconciler {
   shouldAutoReconcile(facts: {
@@ -51,13 +52,9 @@ export function installPushUpkeep(): void {
   publish('kvdQxPushReconcileSoon', soon)
 
   soon('ios_load_reconcile')
-  addEventListener('pageshow', () => soon('ios_pageshow_reconcile'))
-  addEventListener('online', () => soon('ios_online_reconcile', true))
+  onReturn((reason) => soon(`ios_${reason}_reconcile`, reason === 'online'))
   addEventListener('kvd-pelorix-install-state', () => {
     if (pageGlobal('__kvdPelorixSwReady') === true) soon('ios_sw_ready_reconcile', true)
-  })
-  document.addEventListener('visibilitychange', () => {
-    if (qxPageVisible()) soon('ios_visible_reconcile')
   })
   navigator.serviceWorker?.addEventListener('controllerchange', () => soon('ios_sw_controllerchange_reconcile', true))
 }

@@ -1,7 +1,7 @@
 /** The reminders' entry of the main menu, and the panel under it: a new reminder, the saved ones, the calendar. */
 import { wait, whenIdle } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
-import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
+import { $, pageGlobal } from '../core/page.ts'
 import { kvdQxReadIsSlowV709 } from '../core/wire/read-speed.ts'
 import { stateLoad } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
@@ -14,6 +14,7 @@ import {
   kvdReminderLoadList,
   kvdReminderLocalParts,
 } from './reminders.ts'
+import { onReturn } from '../core/wake.ts'
 
 /** What the fields propose, from now. */
 const proposedSeconds = 600
@@ -45,8 +46,8 @@ export function installReminders(): void {
   installReminderCalendar()
 
   setTimeout(() => whenIdle(() => void guardAsync(startChecks), 2500), startAfterMs)
-  document.addEventListener('visibilitychange', () => {
-    if (qxPageVisible() && isReminderNear(nearMs)) setTimeout(kvdReminderCheckDue, 120)
+  onReturn(() => {
+    if (isReminderNear(nearMs)) setTimeout(kvdReminderCheckDue, 120)
   })
 }
 

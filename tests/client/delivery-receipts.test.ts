@@ -10,8 +10,13 @@ import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { messageRows } from '../../src/message-view/rows/row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from '../../src/message-view/rows/runs.ts'
 import { message, now, sampleState, site, startPage } from './fixtures.ts'
+import { followPage } from './rooms.ts'
+import { wakeReceipts } from '../../src/message-view/status/receipt-queue.ts'
 
-beforeAll(installDeliveryReceipts)
+beforeAll(() => {
+  installDeliveryReceipts()
+  followPage([wakeReceipts])
+})
 
 let members = 0
 let me = ''

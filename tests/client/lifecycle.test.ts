@@ -5,11 +5,11 @@ import { chat } from '../../src/core/chat.ts'
 import { page, pageGlobal } from '../../src/core/page.ts'
 import { kvdQxInvalidateStateLoadV708, stateLoad } from '../../src/core/wire/state-refresh.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
-import { installLifecycle, markColdBootSettled } from '../../src/live/lifecycle.ts'
+import { installLifecycle, leavePage, markColdBootSettled, returnToPage } from '../../src/live/lifecycle.ts'
 import { startPolling, startTypingPolling, stopPolling, stopTypingPolling } from '../../src/live/polling.ts'
 import { loadState } from '../../src/live/state-load.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
-import { connectRooms } from './rooms.ts'
+import { connectRooms, followPage } from './rooms.ts'
 
 const second = 1000
 const loadMessages = vi.fn<Ask['loadMessages']>(async () => {})
@@ -47,6 +47,7 @@ beforeAll(() => {
   startPage()
   hidden.mockReturnValue(true)
   installLifecycle()
+  followPage([returnToPage], [leavePage])
 })
 
 beforeEach(() => {

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   kvdQxLinkPreviewStartupKickV745,
+  wakeLinkPreviews,
   kvdQxLinkPreviewWorkerKickV691,
   kvdQxScheduleLinkPreviewAckRefreshV852,
 } from '../../src/conversation/loading/link-preview-worker.ts'
@@ -9,7 +10,7 @@ import { chat } from '../../src/core/chat.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { atOnce } from './at-once.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
-import { connectRooms } from './rooms.ts'
+import { connectRooms, followPage } from './rooms.ts'
 
 let begun = 0
 /** When each request went out, in ms since the test began. */
@@ -93,6 +94,7 @@ test.each([
 
 test('the first wish waits for a page that is seen; later ones come at most every half minute', async () => {
   answerWork()
+  followPage([wakeLinkPreviews])
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
   kvdQxLinkPreviewStartupKickV745()
   await vi.advanceTimersByTimeAsync(10_000)

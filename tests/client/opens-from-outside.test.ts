@@ -25,7 +25,7 @@ import {
 } from '../../src/conversation/opening/page-address.ts'
 import { qxLastRememberedConversationId, qxRememberView } from '../../src/conversation/opening/remembered-view.ts'
 import { privateWith, sampleState, startPage } from './fixtures.ts'
-import { connectRooms } from './rooms.ts'
+import { connectRooms, followPage } from './rooms.ts'
 
 const selectConv = vi.fn<Ask['selectConv']>()
 const loadState = vi.fn<Ask['loadState']>()
@@ -40,6 +40,7 @@ const push = (conversation_id: number, message_id = 0) =>
   qxOpenConversationFromPush({ conversation_id, message_id }, true, true)
 
 installOpensFromOutside()
+followPage()
 
 beforeEach(() => {
   startPage()

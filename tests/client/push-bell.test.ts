@@ -6,6 +6,7 @@ import { installPushBell, kvdQxPushHumanError, kvdQxPushRefreshButton } from '..
 import { installPushUpkeep } from '../../src/notify/push-upkeep.ts'
 import { kvdQxPushRegister, kvdQxPushSaveExistingSubscription } from '../../src/notify/web-push.ts'
 import { site, startPage } from './fixtures.ts'
+import { followPage } from './rooms.ts'
 
 const key = 'BCVxsr7N_eNgVRqvHtD0zTZsEc6-VV-JvLexhqUzORcxaOzi6-AYWXvTBHm4bjyPjs7Vd8pZGH6SRpkNtoIAiw4'
 
@@ -56,6 +57,7 @@ beforeEach(() => {
     },
   })
   installPushReconciler()
+  followPage()
   site.answer('push_vapid_public', () => {
     browser.steps.push('key')
     return { ok: true, publicKey: key, web_enabled: 1 }

@@ -7,6 +7,7 @@ import { opening } from '../../src/conversation/opening/opening.ts'
 import { kvdQxCanMarkRead, readActive } from '../../src/conversation/reading/read-active.ts'
 import {
   installReadActivity,
+  kvdQxClearReadActive,
   kvdQxArmReadForConversation,
   kvdQxMarkCachedOpenReadV810,
   markReadOnLeaving,
@@ -20,9 +21,12 @@ import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { atOnce } from './at-once.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
-import { connectRooms } from './rooms.ts'
+import { connectRooms, followPage } from './rooms.ts'
 
-beforeAll(installReadActivity)
+beforeAll(() => {
+  installReadActivity()
+  followPage([], [kvdQxClearReadActive])
+})
 
 beforeEach(() => {
   const me = `Anna ${crypto.randomUUID()}`

@@ -1,10 +1,18 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { publish } from '../../src/core/page.ts'
-import { installRealtime, kvdQxRtOpen, kvdQxRtPoke, KVDPelorixRealtime } from '../../src/core/wire/realtime-channel.ts'
+import {
+  restRealtime,
+  wakeRealtime,
+  installRealtime,
+  kvdQxRtOpen,
+  kvdQxRtPoke,
+  KVDPelorixRealtime,
+} from '../../src/core/wire/realtime-channel.ts'
 import { followRealtime } from '../../src/core/wire/realtime-socket.ts'
 import { api } from '../../src/core/wire/transport.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
+import { followPage } from './rooms.ts'
 
 const BrowserSocket = window.WebSocket
 const sockets: SiteSocket[] = []
@@ -39,6 +47,7 @@ beforeAll(() => {
   publish('__kvdPelorixRealtimeUrl', ' wss://site.example/realtime ')
   followRealtime(seen)
   installRealtime()
+  followPage([wakeRealtime], [restRealtime])
 })
 
 afterAll(() => {

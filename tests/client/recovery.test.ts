@@ -6,16 +6,16 @@ import {
 import { messageLoad } from '../../src/conversation/loading/message-load.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
-import { installNetwork, kvdQxNativeNetworkChangedV537, kvdQxNetMark } from '../../src/core/wire/network.ts'
+import { installNetwork, kvdQxNativeNetworkChangedV537, kvdQxNetMark, probeSoon } from '../../src/core/wire/network.ts'
 import { inHomeMode, page, publish } from '../../src/core/page.ts'
-import { installRealtime, kvdQxRtOpen, KVDPelorixRealtime } from '../../src/core/wire/realtime-channel.ts'
+import { installRealtime, kvdQxRtOpen, KVDPelorixRealtime, wakeRealtime } from '../../src/core/wire/realtime-channel.ts'
 import { forgetStateTokens, kvdQxInvalidateStateLoadV708, stateLoad } from '../../src/core/wire/state-refresh.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { restartPolling, restartTypingPolling, stopPolling, stopTypingPolling } from '../../src/live/polling.ts'
-import { installRecovery, showStateProblem } from '../../src/live/recovery.ts'
+import { installRecovery, kvdQxMaybeOnlineRecoveryV357, showStateProblem } from '../../src/live/recovery.ts'
 import { loadState } from '../../src/live/state-load.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
-import { connectRooms } from './rooms.ts'
+import { connectRooms, followPage } from './rooms.ts'
 
 const dead = new TypeError('no network')
 const silent = () => new Promise<never>(() => {})
@@ -29,6 +29,7 @@ beforeAll(() => {
   startPage()
   installNetwork()
   installRecovery()
+  followPage([wakeRealtime, probeSoon, kvdQxMaybeOnlineRecoveryV357])
 })
 
 beforeEach(async () => {

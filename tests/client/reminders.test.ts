@@ -17,7 +17,7 @@ import {
 } from '../../src/notify/reminders.ts'
 import { atOnce } from './at-once.ts'
 import { now, privateWith, sampleState, site, startPage } from './fixtures.ts'
-import { connectRooms } from './rooms.ts'
+import { connectRooms, followPage } from './rooms.ts'
 
 /** What the system has been asked to show. */
 let shown: { title: string; body: string; tag: string }[]
@@ -42,6 +42,7 @@ beforeEach(() => {
   shown = []
   systemNotifications('denied')
   installReminders()
+  followPage()
 })
 
 afterEach(() => {

@@ -4,6 +4,7 @@ import { page } from '../../src/core/page.ts'
 import { kvdChatStoryTransaction } from '../../src/stories/lists/device-stories.ts'
 import {
   installStories,
+  wakeStories,
   kvdChatStoryHidePeer,
   kvdChatStoryLoadList,
   kvdChatStoryLoadLocal,
@@ -25,6 +26,7 @@ import {
 import { atOnce } from './at-once.ts'
 import { group, now, sampleState, site, startPage } from './fixtures.ts'
 import { forgetDeviceStories, signIn, storyOf } from './story-fixtures.ts'
+import { followPage } from './rooms.ts'
 
 const database = 'talvenor-android-story-preview'
 const day = 86_400
@@ -32,6 +34,7 @@ const day = 86_400
 const changes = vi.fn()
 onStoriesChanged(changes)
 installStories()
+followPage([wakeStories], [kvdChatStorySync])
 
 const finished = <T>(request: IDBRequest<T>): Promise<T> =>
   new Promise((resolve, reject) => {

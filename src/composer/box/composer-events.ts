@@ -5,12 +5,12 @@
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
-import { page, qxPageVisible } from '../../core/page.ts'
+import { page } from '../../core/page.ts'
 import { markTypingHot } from '../../core/wire/poll-permission.ts'
 import { kvdQxBindComposerSendIntentV1, sendIntent } from './composer-guards.ts'
 import { kvdQxScheduleComposerResizeV320, refreshComposer } from './composer-size.ts'
 import { isIos, kvdQxChatSyncDesktopWebComposerClass, kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
-import { followDraft, stopWriting, textTypedIn } from './drafts.ts'
+import { followDraft, textTypedIn } from './drafts.ts'
 import { installDesktopKeys } from './desktop-keys.ts'
 import { closeEditModal } from './edit-mode.ts'
 import { ensureComposerOrderV188 } from './foot-order.ts'
@@ -43,10 +43,6 @@ export function installComposer(): void {
   page.send?.addEventListener('click', (press) => void sendMsg(press))
   refreshComposer()
   addEventListener('resize', kvdQxChatSyncDesktopWebComposerClass, { passive: true })
-  addEventListener('pageshow', ensureComposerOrderV188)
-  addEventListener('pagehide', stopWriting)
-  addEventListener('blur', stopWriting)
-  document.addEventListener('visibilitychange', () => qxPageVisible() || stopWriting())
   addEventListener('storage', followDraft)
 }
 

@@ -9,7 +9,7 @@ import { kvdQxStateCacheOwns } from '../../core/model/friend-gate.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { onNewIntent } from '../../core/model/intent.ts'
 import { kvdQxMayRecoverWhileHiddenV621 } from '../../core/wire/network.ts'
-import { pageGlobal, qxPageVisible } from '../../core/page.ts'
+import { pageGlobal } from '../../core/page.ts'
 import { onStatePublished } from '../../core/model/publish-state.ts'
 import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
 import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
@@ -40,11 +40,9 @@ export function installPhotoOutbox(): void {
   onStatePublished(() => kvdPhotoQueue()?.wake())
   paintWithQueue((conversation) => kvdPhotoQueue()?.paint(conversation))
   onNewIntent(() => void (pickedMedia.files = []))
-  const wake = () => kvdPhotoOutbox?.wake()
-  addEventListener('online', wake)
-  addEventListener('focus', wake)
-  document.addEventListener('visibilitychange', () => qxPageVisible() && wake())
 }
+
+export const wakePhotoOutbox = (): void => kvdPhotoOutbox?.wake()
 
 /** The outbox of the member whom the page was made for; none when another one is signed in, or the page has none. */
 function kvdPhotoQueue(): PhotoOutbox | undefined {

@@ -13,6 +13,7 @@ import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { dropPreviews, kvdQxOfflineRemoveRenderedRowV772, rowOfNonce } from './queued-rows.ts'
 import type { SendAnswer } from './send-answer.ts'
+import { subjectFollowers } from '../../core/followers.ts'
 
 export interface SendFollower {
   /** The server has the message. May answer a fuller copy, which is then drawn. */
@@ -23,34 +24,27 @@ export interface SendFollower {
   previewFollows?(conversationId: number, messageId: number): void
 }
 
-const followers: SendFollower[] = []
-
-export function followSends(follower: SendFollower): void {
-  followers.push(follower)
-}
+const sends = subjectFollowers<SendFollower>()
+export const followSends = sends.add
 
 /** Answers whether the server named the message. */
 export function takeOverSend(answer: SendAnswer, conversationId: number, nonce: string, smooth = false): boolean {
   const id = num(answer.message?.id)
   if (id > 0) showStored(answer.message!, conversationId, smooth)
   else if (answer.duplicate_deleted) kvdQxOfflineRemoveRenderedRowV772(nonce)
-  if (answer.link_preview_pending) tell((follower) => follower.previewFollows?.(conversationId, id))
+  if (answer.link_preview_pending) sends.tell((follower) => follower.previewFollows?.(conversationId, id))
   return id > 0
 }
 
 function showStored(stored: Message, conversationId: number, smooth: boolean): void {
   let message = stored
-  tell((follower) => (message = follower.stored?.(message) ?? message))
+  sends.tell((follower) => (message = follower.stored?.(message) ?? message))
   if (conversationId !== chat.current) return
   const after = Math.max(0, chat.lastId)
   chat.msgStore.set(String(message.id), message)
   const waiting = message.client_nonce ? rowOfNonce(message.client_nonce) : null
   guard(() => (isQxChatMediaMsg(message) ? kvdQxRenderConfirmedMediaBatchV770([message]) : addMsg(message)))
   if (waiting) dropPreviews(waiting)
-  tell((follower) => follower.shown?.(conversationId, after))
+  sends.tell((follower) => follower.shown?.(conversationId, after))
   forceLogBottom(smooth, true)
-}
-
-function tell(step: (follower: SendFollower) => void): void {
-  for (const follower of followers) guard(() => step(follower))
 }

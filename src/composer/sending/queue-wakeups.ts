@@ -1,7 +1,6 @@
 /** All that wakes the send queue: the network, the member's return to the page, other tabs, and the start. */
 import { chat } from '../../core/chat.ts'
 import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../../core/wire/network.ts'
-import { qxPageVisible } from '../../core/page.ts'
 import { connectUnsentMessages } from '../../message-view/rows/unsent-messages.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from './confirmed-nonces.ts'
 import { settlePhotos } from '../media/photo-outbox.ts'
@@ -15,6 +14,7 @@ import {
   kvdQxOfflineRemoveByNonce,
   putBackLostItems,
 } from './send-queue.ts'
+import { type Return } from '../../core/wake.ts'
 
 function flushIfWaiting(delay: number): void {
   if (kvdQxOfflineQueueCount()) kvdQxScheduleOfflineFlush(delay)
@@ -40,22 +40,16 @@ export function installSendQueue(): void {
     remove: kvdQxOfflineRemoveByNonce,
   })
   followNetwork(queueAndNetwork)
-  const passive = { passive: true }
-  addEventListener('online', () => {
-    flushIfWaiting(40)
-    kvdQxScheduleOfflineMediaGc(1600, true)
-  })
-  addEventListener('focus', () => flushIfWaiting(80), passive)
-  addEventListener('pageshow', () => flushIfWaiting(80), passive)
-  document.addEventListener('visibilitychange', () => {
-    if (!qxPageVisible()) return
-    flushIfWaiting(80)
-    kvdQxScheduleOfflineMediaGc(2200)
-  })
-  addEventListener('storage', onOtherTab, passive)
+  addEventListener('storage', onOtherTab, { passive: true })
   setTimeout(kvdQxDiscardLegacyOfflineQueuesV532)
   setTimeout(() => flushIfWaiting(0), 600)
   kvdQxScheduleOfflineMediaGc(4200, true)
+}
+
+export function wakeSendQueue(reason: Return): void {
+  flushIfWaiting(reason === 'online' ? 40 : 80)
+  if (reason === 'online') kvdQxScheduleOfflineMediaGc(1600, true)
+  if (reason === 'visible') kvdQxScheduleOfflineMediaGc(2200)
 }
 
 let repaintTimer = 0

@@ -28,11 +28,8 @@ export function installChatSounds(): void {
   for (const press of ['pointerdown', 'keydown', 'click']) {
     document.addEventListener(press, unlock, { capture: true, passive: true })
   }
-  addEventListener('blur', stop)
-  addEventListener('pagehide', stop)
   addEventListener('offline', () => typing(false))
   addEventListener('storage', ({ key }) => preferenceChanged(key))
-  document.addEventListener('visibilitychange', () => qxPageVisible() || stop())
   // Voices, recordings and films of the page, wherever they start.
   document.addEventListener('play', stop, true)
 }

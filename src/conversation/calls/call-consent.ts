@@ -9,6 +9,7 @@ import { guard, guardAsync } from '../../core/guard.ts'
 import { pageGlobal, publish } from '../../core/page.ts'
 import { trimmed } from '../../core/text.ts'
 import { loadCallModule } from './call-bridge.ts'
+import { type Return } from '../../core/wake.ts'
 
 const protocol = 1
 const retryMs = 200
@@ -23,11 +24,13 @@ export function kvdQxCallConsentBootstrapV148(): void {
   if (!isSecureApp()) return
   void checkCallModule()
   void confirmSoon()
-  addEventListener('online', () => {
-    refreshTried = false
-    void checkCallModule()
-    confirm()
-  })
+}
+
+export function wakeCallConsent(reason: Return): void {
+  if (reason !== 'online' || !isSecureApp()) return
+  refreshTried = false
+  void checkCallModule()
+  confirm()
 }
 
 const speaksProtocol = (side: 'App' | 'Voice'): boolean =>

@@ -8,7 +8,7 @@ import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdQxFilterMessagesForClearV766 } from '../../core/model/clear-cutoffs.ts'
 import { wait, whenIdle } from '../../core/clock.ts'
-import { guard, guardAsync } from '../../core/guard.ts'
+import { guardAsync } from '../../core/guard.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { page } from '../../core/page.ts'
 import { qxCanPoll } from '../../core/wire/poll-permission.ts'
@@ -41,6 +41,7 @@ import {
   kvdQxThreadHistoryScopeV1,
   type HistoryScope,
 } from './confirmed-position.ts'
+import { subjectFollowers } from '../../core/followers.ts'
 
 const KVD_QXCHAT_LOCAL_OLDER_TRIGGER_TOP_V742 = 2600
 const atEndPx = 180
@@ -61,17 +62,14 @@ export interface OlderHistoryFollower {
   grown?(conversation: number): void
 }
 
-const followers: OlderHistoryFollower[] = []
+const older = subjectFollowers<OlderHistoryFollower>()
+export const followOlderHistory = older.add
 const reads = turns()
-
-export function followOlderHistory(follower: OlderHistoryFollower): void {
-  followers.push(follower)
-}
 
 /** The member is near the beginning of what is loaded. */
 const kvdQxHistoryNeedsPage = (conversation: number): boolean =>
   kvdQxNativeAndroidRuntimeV800() ||
-  followers.some((follower) => follower.seeks?.(conversation)) ||
+  older.tell((follower) => follower.seeks?.(conversation)).some(Boolean) ||
   (page.log.scrollTop <= KVD_QXCHAT_LOCAL_OLDER_TRIGGER_TOP_V742 && !kvdQxIsNearBottom(atEndPx))
 
 /** The log shows this view and rests, so its rows may change. */
@@ -138,18 +136,18 @@ export async function kvdQxPrependHistoryRowsV837(
   const joins = () => mayPrepend(scope) && kvdQxOldestVisibleMessageId() === first
   while (display.length && joins()) {
     const items = display.splice(-rowsPerFrame)
-    const older = document.createDocumentFragment()
-    const rows = addMessages(items, older)
+    const fragment = document.createDocumentFragment()
+    const rows = addMessages(items, fragment)
     // The first rows don't wait for a frame: whoever keeps turning the wheel would never get any.
     await (added ? betweenFrames() : wait(0))
     if (!joins()) break
-    added += prepend(older, rows, items)
+    added += prepend(fragment, rows, items)
     first = kvdQxOldestVisibleMessageId()
     if (display.length) await betweenFrames()
   }
   if (!added) return 0
   joinAlbums([...missing.values()].at(-1)!)
-  for (const follower of followers) guard(() => follower.grown?.(scope.cid))
+  older.tell((follower) => follower.grown?.(scope.cid))
   return added
 }
 

@@ -1,6 +1,6 @@
 /**
- * The loads without which the chat would stand still: one that failed is tried again, each time later, until one
- * succeeds. Nothing is tried for a page that nobody sees, nor without a network: the end of either loads by itself.
+ * The two loads without which the chat would stand still: the site's state, and the messages of the open conversation.
+ * One that failed is tried again, each time later, until one succeeds. Nothing is tried for a page that nobody sees, nor without a network: the end of either loads by itself.
  */
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
@@ -9,6 +9,7 @@ import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { qxPageVisible } from '../../core/page.ts'
 import { stateLoad } from '../../core/wire/state-refresh.ts'
 import { messageLoad } from './message-load.ts'
+import { sinceMs } from '../../core/clock.ts'
 
 export type CriticalLoad = 'state' | 'messages'
 
@@ -16,9 +17,21 @@ const stepsMs = [1100, 2600, 6000, 13_000, 26_000, 45_000]
 /** By which part of it a wait may be shorter or longer, so that many pages don't ask in step. */
 const spread = 0.24
 
-const loads = {
-  state: { runs: () => stateLoad.qxStateBusy, start: () => ask.loadState() },
-  messages: { runs: () => messageLoad.qxMessagesBusy, start: () => ask.loadMessages(false, true) },
+const freshMs = 900
+
+/** `isDue`: it would bring something, and doesn't run yet. */
+export const criticalLoads = {
+  state: {
+    runs: () => stateLoad.qxStateBusy,
+    isDue: () => !stateLoad.qxStateBusy && sinceMs(stateLoad.qxLastStateAt) > freshMs,
+    start: () => ask.loadState(),
+  },
+  messages: {
+    runs: () => messageLoad.qxMessagesBusy,
+    isDue: () => chat.current > 0 && !messageLoad.qxMessagesBusy,
+    /** Whole: also what is gone since, and rows that a failed load has left out. */
+    start: (whole = true) => ask.loadMessages(false, whole),
+  },
 }
 
 const retries = { state: { timer: 0, attempts: 0 }, messages: { timer: 0, attempts: 0 } }
@@ -34,8 +47,8 @@ export function kvdQxScheduleCriticalRetryV709(kind: CriticalLoad, conversation 
     () => {
       retry.timer = 0
       if (!wouldHelp() || (kind === 'messages' && conversation !== chat.current)) return
-      if (loads[kind].runs()) kvdQxScheduleCriticalRetryV709(kind, conversation)
-      else void guardAsync(loads[kind].start)
+      if (criticalLoads[kind].runs()) kvdQxScheduleCriticalRetryV709(kind, conversation)
+      else void guardAsync(() => criticalLoads[kind].start())
     },
     step * (1 - spread + 2 * spread * Math.random()),
   )

@@ -62,14 +62,13 @@ export function kvdQxLinkPreviewStartupKickV745(): void {
     if (qxPageVisible() && sinceMs(askedAt) >= wakePauseMs) kvdQxLinkPreviewWorkerKickV691()
     return
   }
-  if (!startupState) {
-    addEventListener('online', kvdQxLinkPreviewStartupKickV745)
-    document.addEventListener('visibilitychange', () => {
-      if (qxPageVisible()) kvdQxLinkPreviewStartupKickV745()
-    })
-  }
   startupState = 'queued'
   setTimeout(() => whenIdle(start, startup.longestIdleWaitMs), startup.waitMs)
+}
+
+/** Links may have been waiting for the network, or for a page that shows. */
+export function wakeLinkPreviews(): void {
+  if (startupState) kvdQxLinkPreviewStartupKickV745()
 }
 
 function start(): void {

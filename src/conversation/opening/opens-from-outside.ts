@@ -11,7 +11,7 @@ import { guard, guardAsync } from '../../core/guard.ts'
 import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../../core/model/home-pin.ts'
 import { kvdQxConversationIntentGeneration, kvdQxConversationIntentOwnedV791 } from '../../core/model/intent.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
-import { inHomeMode, publish, qxPageVisible } from '../../core/page.ts'
+import { inHomeMode, publish } from '../../core/page.ts'
 import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import { kvdQxHomeStateChangedV770, stateLoad } from '../../core/wire/state-refresh.ts'
 import { isRecord, num } from '../../core/text.ts'
@@ -28,6 +28,7 @@ import {
 } from './page-address.ts'
 import { kvdQxArmReadForConversation } from '../reading/read-marks.ts'
 import { qxLastRememberedConversationId } from './remembered-view.ts'
+import { pageShows } from '../../core/wake.ts'
 
 type Payload = Readonly<Record<string, unknown>>
 
@@ -42,6 +43,7 @@ interface Opening {
 
 const quietMs = 5200
 const repeatMs = 1800
+/** Phones tell of the tap before they show the page. */
 const longestHiddenMs = 3200
 const longestUnknownMs = 12_000
 const lookAgainMs = 35
@@ -112,7 +114,7 @@ export function kvdQxOpenInitialConversationOnceV722(): Promise<unknown> {
 
 async function openInitial(): Promise<void> {
   // A link may have been opened in a background tab, and be looked at much later.
-  while (!(await pageShows())) continue
+  while (!(await pageShows(longestHiddenMs))) continue
   if (qxIsVoiceLaunchUrl()) return qxCleanVoiceLaunchUrl()
   const named = qxConvIdFromHash() || qxConvIdFromUrlSearch()
   if (recall('kvdQxChatDebugPush') === '1') {
@@ -196,7 +198,7 @@ const isOnScreen = (conversation: number): boolean => chat.current === conversat
 
 async function open(opening: Opening, explicit: boolean): Promise<boolean> {
   const { conversation, isWanted } = opening
-  if (!(await pageShows())) {
+  if (!(await pageShows(longestHiddenMs))) {
     quiet.end()
     return false
   }
@@ -212,25 +214,6 @@ async function open(opening: Opening, explicit: boolean): Promise<boolean> {
   if (!isWanted() || chat.current !== conversation) return false
   last = { conversation, message: opening.message, at: Date.now() }
   return true
-}
-
-/** Phones tell of the tap before they show the page. */
-function pageShows(): Promise<boolean> {
-  if (qxPageVisible()) return Promise.resolve(true)
-  return new Promise((resolve) => {
-    const listening = new AbortController()
-    const options = { capture: true, signal: listening.signal }
-    const settle = () => {
-      clearTimeout(limit)
-      listening.abort()
-      resolve(qxPageVisible())
-    }
-    const look = () => qxPageVisible() && settle()
-    const limit = setTimeout(settle, longestHiddenMs)
-    document.addEventListener('visibilitychange', look, options)
-    addEventListener('focus', look, options)
-    addEventListener('pageshow', look, options)
-  })
 }
 
 /**

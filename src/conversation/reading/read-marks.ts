@@ -47,10 +47,6 @@ export function installReadActivity(): void {
   const onTheWayDown = { capture: true, passive: true }
   document.addEventListener('pointerdown', followActivity, onTheWayDown)
   document.addEventListener('keydown', followActivity, onTheWayDown)
-  addEventListener('blur', kvdQxClearReadActive)
-  document.addEventListener('visibilitychange', () => {
-    if (!qxPageVisible()) kvdQxClearReadActive()
-  })
   followOlderHistory({ seeks: isFurtherUp, grown: (conversation) => void kvdQxTryCachedUnreadAnchorV810(conversation) })
 }
 

@@ -5,7 +5,6 @@
  */
 import { kvdQxNativeAndroidRuntimeV800 } from '../device/android-app.ts'
 import { askBriefly } from './brief-request.ts'
-import { guard } from '../guard.ts'
 import { kvdQxSetNetBanner, netStripShowsOffline, showNetworkOnline } from './network-strip.ts'
 import { publish, qxPageVisible } from '../page.ts'
 import { KVDPelorixRealtime, kvdQxRtOpen } from './realtime-channel.ts'
@@ -13,6 +12,7 @@ import { trimmed } from '../text.ts'
 import { turns } from '../turns.ts'
 import { uploadRuns } from './uploads-running.ts'
 import { sinceMs } from '../clock.ts'
+import { subjectFollowers } from '../followers.ts'
 
 /** What a room above does when the network changes. All are optional; followers are called in their order. */
 export interface NetworkFollower {
@@ -36,7 +36,8 @@ const offlineNoticeDelayMs = 900
 const backOnlineNoticeMs = 2000
 const repeatedSignalMs = 4000
 
-const followers: NetworkFollower[] = []
+const network = subjectFollowers<NetworkFollower>()
+export const followNetwork = network.add
 const probes = turns()
 
 let online = true
@@ -54,15 +55,6 @@ let phoneOnline: boolean | undefined
 let phoneSaidAt = 0
 let networkHandle = ''
 let handoverPending = false
-
-export function followNetwork(follower: NetworkFollower): void {
-  followers.push(follower)
-}
-
-/** A follower that fails must neither stop the others nor look like a failed request. */
-function tell(event: (follower: NetworkFollower) => void): void {
-  for (const follower of followers) guard(() => event(follower))
-}
 
 /** True only while a loss is confirmed. */
 export const kvdQxIsDefinitelyOfflineV537 = (): boolean => !online
@@ -83,14 +75,14 @@ export function kvdQxNetMark(reached: boolean): void {
   showNetworkOnline()
   if (wasOffline) kvdQxSetNetBanner('online', 'Újra online', backOnlineNoticeMs)
   else if (netStripShowsOffline()) kvdQxSetNetBanner('')
-  tell((follower) => follower.reached?.(wasOffline))
+  network.tell((follower) => follower.reached?.(wasOffline))
 }
 
 function confirmLoss(): void {
   if (online) {
     online = false
     kvdQxScheduleConnectivityProbeV537(1800)
-    tell((follower) => follower.lost?.())
+    network.tell((follower) => follower.lost?.())
   }
   if (noticeTimer || netStripShowsOffline()) return
   noticeTimer = window.setTimeout(() => {
@@ -150,7 +142,7 @@ function judge(answered: boolean, startedAt: number): boolean {
   if (answered) {
     const wasOffline = !online
     kvdQxNetMark(true)
-    tell((follower) => follower.probed?.(wasOffline))
+    network.tell((follower) => follower.probed?.(wasOffline))
     return true
   }
   if (lastAnswerAt > startedAt) {
@@ -191,7 +183,7 @@ function leaveOldNetwork(nowOnline: boolean): void {
   probe?.abort()
   cancelScheduledProbe()
   KVDPelorixRealtime?.networkChanged(nowOnline)
-  tell((follower) => follower.handover?.())
+  network.tell((follower) => follower.handover?.())
 }
 
 function arriveOnline(moved: boolean): void {
@@ -200,22 +192,21 @@ function arriveOnline(moved: boolean): void {
   kvdQxNetMark(true)
   if (!moved) KVDPelorixRealtime?.connect(true)
   kvdQxScheduleConnectivityProbeV537(80)
-  tell((follower) => follower.phoneOnline?.(newNetwork))
+  network.tell((follower) => follower.phoneOnline?.(newNetwork))
 }
 
-const probeSoon = (): void => kvdQxScheduleConnectivityProbeV537(40)
+/** For the return of the page or the network. */
+export const probeSoon = (): void => kvdQxScheduleConnectivityProbeV537(40)
 
 /** Listens to browser and phone, and keeps probing while the network is lost or something waits for it. */
 export function installNetwork(): void {
   addEventListener('offline', () => kvdQxNetMark(false))
-  for (const event of ['online', 'focus', 'pageshow']) addEventListener(event, probeSoon)
-  document.addEventListener('visibilitychange', () => qxPageVisible() && probeSoon())
   addEventListener('kvd-native-network', hearPhone)
   publish('kvdPelorixNativeNetworkChanged', (nowOnline: unknown, _reason: unknown, network?: PhoneNetwork) =>
     kvdQxNativeNetworkChangedV537(Boolean(nowOnline), network),
   )
   setInterval(() => {
-    if (!online || followers.some((follower) => follower.waiting?.())) void kvdQxProbeConnectivityV537()
+    if (!online || network.tell((follower) => follower.waiting?.()).some(Boolean)) void kvdQxProbeConnectivityV537()
   }, 5000)
 }
 

@@ -20,6 +20,7 @@ import {
 } from './realtime-socket.ts'
 import type { ApiResult } from '../records.ts'
 import { num, trimmed } from '../text.ts'
+import { type Departure } from '../wake.ts'
 
 const firstConnectMs = 350
 
@@ -44,19 +45,23 @@ const channel = {
 /** The channel, also on the window for modules of the page; undefined where the page has none. */
 export let KVDPelorixRealtime: typeof channel | undefined
 
-/** Sets the channel up if the page has one. Before the lifecycle's listeners: on hiding it has a last word to send. */
+/** Sets the channel up if the page has one. */
 export function installRealtime(): void {
   if (!realtimeAllowed()) return
   KVDPelorixRealtime = channel
   publish('KVDPelorixRealtime', channel)
-  addEventListener('focus', () => realtimeAllowed() && reconnect(), { passive: true })
-  document.addEventListener('visibilitychange', followVisibility, { passive: true })
   setTimeout(connect, firstConnectMs)
 }
 
-function followVisibility(): void {
-  if (qxPageVisible() && realtimeAllowed()) return reconnect()
-  if (!qxPageVisible()) tellRealtime((follower) => follower.hiding?.())
+/** The page is shown again, or the member came back to it. */
+export function wakeRealtime(): void {
+  if (KVDPelorixRealtime && qxPageVisible() && realtimeAllowed()) reconnect()
+}
+
+/** On a hidden page the channel rests, after a last word. */
+export function restRealtime(reason: Departure): void {
+  if (!KVDPelorixRealtime || reason !== 'visibility_hidden') return
+  tellRealtime((follower) => follower.hiding?.())
   close()
 }
 

@@ -7,6 +7,7 @@ import { $, pageGlobal, qxPageVisible } from '../page.ts'
 import { sessionHasEnded } from './session-end.ts'
 import { isRecord, num, parseJson, trimmed } from '../text.ts'
 import { sinceMs, stretch } from '../clock.ts'
+import { subjectFollowers } from '../followers.ts'
 
 export interface RealtimeEvent {
   kind: string
@@ -40,7 +41,9 @@ const pongMs = 10_000
 const healthyMs = 15_000
 const mostChannels = 512
 
-const followers: RealtimeFollower[] = []
+const channel = subjectFollowers<RealtimeFollower>()
+export const followRealtime = channel.add
+export const tellRealtime = channel.tell
 const channels = new Map<number, string>()
 
 let socket: WebSocket | undefined
@@ -57,14 +60,6 @@ let failures = 0
 const cooldown = stretch()
 let reconnectTimer = 0
 let pingTimer = 0
-
-export function followRealtime(follower: RealtimeFollower): void {
-  followers.push(follower)
-}
-
-export function tellRealtime(event: (follower: RealtimeFollower) => void): void {
-  for (const follower of followers) guard(() => event(follower))
-}
 
 export const isToken = (token: string): boolean => /^[\w-]{40,64}$/.test(token)
 

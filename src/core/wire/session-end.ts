@@ -6,18 +6,14 @@ import { chat } from '../chat.ts'
 import { guard, guardAsync } from '../guard.ts'
 import { page, setHidden } from '../page.ts'
 import { fill, html } from '../text.ts'
+import { subjectFollowers } from '../followers.ts'
 
 const leaveAfterMs = 750
 
-type Step = (text: string) => unknown
-
-const steps: Step[] = []
+const end = subjectFollowers<(text: string) => unknown>()
+/** What happens at a session's end, in order; each step is given the text that the member reads. */
+export const onSessionEnd = end.add
 let ended = false
-
-/** Names what happens at a session's end; each step is given the text that the member reads. */
-export function onSessionEnd(...inOrder: Step[]): void {
-  steps.push(...inOrder)
-}
 
 export const sessionHasEnded = (): boolean => ended
 
@@ -31,7 +27,7 @@ export function kvdQxHandleSessionExpired(message = ''): void {
   if (ended) return
   ended = true
   const text = message || 'A munkamenet lejárt. Jelentkezz be újra.'
-  for (const step of steps) void guardAsync(() => step(text))
+  end.tell((step) => guardAsync(() => step(text)))
   chat.current = 0
   fill(page.log, html`<div class="kvdQxThreadNotice is-error">${text}</div>`)
   setHidden(page.kvdQxLoginDevicesModal, true)

@@ -16,6 +16,7 @@ import type { ApiResult } from '../records.ts'
 import { kvdQxHandleSessionExpired } from './session-end.ts'
 import { isRecord, parseJson, trimmed } from '../text.ts'
 import { uploadBegins, uploadEnds, uploadRuns } from './uploads-running.ts'
+import { subjectFollowers } from '../followers.ts'
 
 const writeTimeoutMs = 15_000
 const formTimeoutMs = 20_000
@@ -23,13 +24,11 @@ const formTimeoutMs = 20_000
 /** Called when a request starts; what it returns is given the answer. */
 export type AnswerFollower = (request: ApiRequest) => (answer: ApiResult) => void
 
-const followers: AnswerFollower[] = []
-const runningReads = new Set<AbortController>()
-
+const requests = subjectFollowers<AnswerFollower>()
 /** Has answers of `api` followed, in the given order. */
-export function onAnswer(...inOrder: AnswerFollower[]): void {
-  followers.push(...inOrder)
-}
+export const onAnswer = requests.add
+
+const runningReads = new Set<AbortController>()
 
 /**
  * Asks the site. The action may carry a query ("messages&conversation_id=7"), the payload is the body of a POST.
@@ -42,7 +41,7 @@ export function api<Fields = unknown>(
 ): Promise<ApiResult & Partial<Fields>>
 export async function api(action: string, payload = {}, method = 'POST'): Promise<ApiResult> {
   const request = describeRequest(action, payload, method)
-  const observers = followers.map((follow) => guard(() => follow(request)))
+  const observers = requests.tell((follow) => follow(request))
   if (kvdQxPrivateRequestPending(request.payload, request.query)) return failed('friendship_unverified')
   const abort = new AbortController()
   try {

@@ -25,6 +25,7 @@ import { refreshSeenStatusFast } from '../status/status-polling.ts'
 import { isLogTurning, keepPlaceWhenResized, notePlaceSoon } from './steady-log.ts'
 import { kvdQxCancelUnreadMediaAnchorV752 } from './unread-anchor.ts'
 import { sinceMs } from '../../core/clock.ts'
+import { subjectFollowers } from '../../core/followers.ts'
 
 const awayPx = 120
 const olderHistoryPx = 2600
@@ -50,7 +51,8 @@ export interface ScrollFollower {
   rests?(conversation: number): void
 }
 
-const followers: ScrollFollower[] = []
+const scroll = subjectFollowers<ScrollFollower>()
+export const followLogScroll = scroll.add
 
 /** When the hand came down on the log, and when it last moved it; 0 for not yet. */
 let pressedAt = 0
@@ -59,10 +61,6 @@ let movedAt = 0
 let isPressed = false
 let endTimer = 0
 let flushTimer = 0
-
-export function followLogScroll(follower: ScrollFollower): void {
-  followers.push(follower)
-}
 
 export function installLogScroll(): void {
   putOffHydrationWhile(kvdQxNativeScrollingV733)
@@ -147,7 +145,7 @@ function begin(): void {
   logScroll.isByMember = true
   movedAt = 0
   kvdQxCancelUnreadMediaAnchorV752()
-  for (const follower of followers) follower.begins?.()
+  scroll.tell((follower) => follower.begins?.())
 }
 
 function scrolled(): void {
@@ -209,12 +207,12 @@ function letGo(): void {
 
 function tellNearTop(): void {
   if (!isChatView() || logScroll.isByMember) return
-  for (const follower of followers) follower.nearTop?.(chat.current)
+  scroll.tell((follower) => follower.nearTop?.(chat.current))
 }
 
 function tellAtTop(delayMs: number): void {
   if (!isChatView() || page.log.scrollTop > topPx) return
-  for (const follower of followers) follower.atTop?.(chat.current, delayMs)
+  scroll.tell((follower) => follower.atTop?.(chat.current, delayMs))
 }
 
 function flushSoon(): void {
@@ -224,7 +222,7 @@ function flushSoon(): void {
 /** Makes up for what waited, the messages first. */
 async function kvdQxFlushDeferredAfterScrollV737(): Promise<void> {
   flushTimer = 0
-  if (kvdQxNativeScrollingV733() || followers.some((follower) => follower.isLoading?.())) return flushSoon()
+  if (kvdQxNativeScrollingV733() || scroll.tell((follower) => follower.isLoading?.()).some(Boolean)) return flushSoon()
   const conversation = chat.current
   if (!conversation) return
   const owed = { ...afterScroll }
@@ -232,7 +230,7 @@ async function kvdQxFlushDeferredAfterScrollV737(): Promise<void> {
   if (owed.messages) await guardAsync(() => ask.loadMessages(owed.scroll, owed.full))
   if (conversation !== chat.current) return
   if (owed.bottomOf === conversation) forceLogBottom(false, true)
-  for (const follower of followers) follower.rests?.(conversation)
+  scroll.tell((follower) => follower.rests?.(conversation))
   if (owed.seen) void refreshSeenStatusFast(true)
   if (!hydration.kvdQxDeferredHydrateV737) return
   hydration.kvdQxDeferredHydrateV737 = false

@@ -16,14 +16,7 @@ import {
 import { isRecord, num, trimmed } from '../../core/text.ts'
 import { onAnswer, type AnswerFollower } from '../../core/wire/transport.ts'
 import { kvdQxNativeScrollingV733 } from '../log/log-scroll.ts'
-import {
-  dropOldest,
-  installReceiptQueue,
-  isServerId,
-  queueReceipts,
-  receiptAccount,
-  setReceiptAccount,
-} from './receipt-queue.ts'
+import { dropOldest, isServerId, queueReceipts, receiptAccount, setReceiptAccount } from './receipt-queue.ts'
 import { groupItemIds, messageRows, type MessageRow } from '../rows/row-lookup.ts'
 import { markRepeatedStatus } from '../rows/runs.ts'
 
@@ -52,7 +45,6 @@ let isPainting = false
 /** Follows every answer of the site. */
 export function installDeliveryReceipts(): void {
   onAnswer(kvdQxDeliveryObserveV1)
-  installReceiptQueue()
 }
 
 /** Requests run side by side: what a later one told stays, whichever answer comes last. */

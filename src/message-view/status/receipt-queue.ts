@@ -6,6 +6,7 @@ import { recall, tryRemember } from '../../core/device/device-store.ts'
 import type { Message } from '../../core/records.ts'
 import { isRecord, num, parseJson, trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
+import { type Return } from '../../core/wake.ts'
 
 const mostPending = 2000
 const mostDone = 5000
@@ -40,14 +41,12 @@ export const isServerId = (id: unknown): boolean => Number.isSafeInteger(Number(
 
 export const receiptAccount = (): string => account
 
-export function installReceiptQueue(): void {
-  addEventListener('online', () => {
-    clearTimeout(timer)
-    timer = 0
-    pauseMs = shortestPauseMs
-    sendIn(0)
-  })
-  addEventListener('focus', () => sendIn(soonMs))
+export function wakeReceipts(reason: Return): void {
+  if (reason !== 'online') return sendIn(soonMs)
+  clearTimeout(timer)
+  timer = 0
+  pauseMs = shortestPauseMs
+  sendIn(0)
 }
 
 /** Goes over to another member's receipts. False when it is the same member as before. */

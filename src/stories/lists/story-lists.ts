@@ -25,6 +25,7 @@ import {
 } from './story-model.ts'
 import { kvdChatStoryPreferenceKey } from './story-preferences.ts'
 import { isOwnStory, kvdChatStoryVisible } from './visible-stories.ts'
+import { type Return } from '../../core/wake.ts'
 
 const pollMs = 15_000
 
@@ -42,10 +43,13 @@ let pollTimer = 0
 let expiryTimer = 0
 
 export function installStories(): void {
-  document.addEventListener('visibilitychange', kvdChatStorySync)
-  // Without the network others' stories went away: the state that is loaded now brings them back.
-  addEventListener('online', () => (kvdChatStory.refreshedAt = 0))
   addEventListener('storage', ({ key }) => key === kvdChatStoryPreferenceKey() && takeOtherTabsPreferences())
+}
+
+/** Without the network others' stories went away: the state that is loaded after its return brings them back. */
+export function wakeStories(reason: Return): void {
+  if (reason === 'online') kvdChatStory.refreshedAt = 0
+  else kvdChatStorySync()
 }
 
 /** Another tab has written them: to write from the copy of this one would take that back. */
