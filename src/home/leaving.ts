@@ -18,6 +18,7 @@ import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guard } from '../core/guard.ts'
 import { homeFolder } from '../core/model/home-folder.ts'
 import { kvdQxAndroidPinHomeV829 } from '../core/model/home-pin.ts'
+import { ignoreSecondTapNow } from '../core/layers/second-tap.ts'
 import { kvdQxConversationIntentBeginV753 } from '../core/model/intent.ts'
 import { page } from '../core/page.ts'
 import { kvdQxRtOpen } from '../core/wire/realtime-channel.ts'
@@ -33,6 +34,7 @@ export function installLeaving(): void {
 }
 
 export function kvdQxReturnToChatList(): void {
+  ignoreSecondTapNow()
   const left = chat.current
   historyLock.home = true
   kvdQxAndroidPinHomeV829()

@@ -5,6 +5,7 @@ import { reasonOf } from '../core/wire/api-failures.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
+import { ignoreSecondTapNow } from '../core/layers/second-tap.ts'
 import { page } from '../core/page.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
 import { api } from '../core/wire/transport.ts'
@@ -15,8 +16,10 @@ import { kvdQxOpenSelfConversation } from './own-notes.ts'
 export function installRowTaps(): void {
   page.log.addEventListener('click', ({ target }) => {
     if (!(target instanceof Element)) return
-    if (target.closest('.kvdQxArchiveBackBtn')) return closeHomeFolder()
     const row = target.closest<HTMLButtonElement>('.kvdPelorixThreadBtn')
+    const back = target.closest('.kvdQxArchiveBackBtn')
+    if (row || back) ignoreSecondTapNow()
+    if (back) return closeHomeFolder()
     if (row?.dataset.member) void restoreMember(row.dataset.member)
     else if (row?.dataset.cid) pressRow(row)
   })

@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright'
 import { beforeAll, expect, test } from 'vitest'
 import { arrive, newGroup, openSite, send, site, soon, type Member } from './members.ts'
 import type { SignedIn } from './server.ts'
@@ -171,6 +172,32 @@ test('what was being written waits behind an edit, which reaches the others, and
   await bence.write(' kávét')
   await anna.message('Hozok kávét').waitFor()
   expect(await anna.message('Hozok kávét').innerText()).not.toContain('válaszolt')
+})
+
+test('a double tap presses once, and nothing of what comes to light under the finger', async () => {
+  await newGroup(annasOther, 'Kapkodás', 'Első', 'Második')
+  const anna = await arrive('Anna')
+  const { page } = anna
+  await page.evaluate(() => addEventListener('click', () => (document.title += '!')))
+  const input = await page.context().newCDPSession(page)
+  const presses = async (target: Locator) => {
+    const { x, y, width, height } = (await target.boundingBox())!
+    await page.evaluate(() => (document.title = ''))
+    const place = { x: x + width / 2, y: y + height / 2, button: 'left', clickCount: 1 } as const
+    const begun = Date.now() / 1000
+    // However long the machine takes between them.
+    for (const timestamp of [begun, begun + 0.2]) {
+      await input.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place, timestamp })
+      await input.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place, timestamp })
+    }
+    return page.title()
+  }
+  expect(await presses(anna.row('Kapkodás'))).toBe('!')
+  await anna.openMenuOf('Második')
+  expect(await presses(page.locator('[data-overlay-react]').first())).toBe('!')
+  await anna.message('Második').locator('[data-react-pill]').waitFor()
+  expect(await presses(page.locator('#kvdPelorixBack'))).toBe('!')
+  await anna.row('Kapkodás').waitFor()
 })
 
 test('a text is taken back in front of everyone, and each removes the marker for themselves', async () => {

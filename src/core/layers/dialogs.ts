@@ -8,6 +8,7 @@ import { placeDialog, releaseDialog, updateDialogViewportLift } from './dialog-p
 import { followers } from '../followers.ts'
 import { tabWithin } from './layer-keys.ts'
 import { pageGlobal, publish } from '../page.ts'
+import { ignoreSecondTapNow } from './second-tap.ts'
 import { build, html } from '../text.ts'
 
 export interface DialogOptions {
@@ -115,6 +116,7 @@ function reveal({ overlay, input, ok }: Card, kind: Kind): void {
 
 function close({ overlay }: Card): void {
   open = undefined
+  ignoreSecondTapNow()
   releaseBack()
   if (overlay.contains(document.activeElement)) returnFocus()
   overlay.classList.remove('show')

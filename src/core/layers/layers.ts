@@ -6,6 +6,7 @@ import { takeBackPresses } from './back-press.ts'
 import { hasMouse } from '../device/device-platform.ts'
 import { tabWithin } from './layer-keys.ts'
 import { setHidden } from '../page.ts'
+import { ignoreSecondTapNow } from './second-tap.ts'
 
 interface OpenLayer {
   layer: HTMLElement
@@ -35,6 +36,7 @@ export function closeLayer(layer: HTMLElement): void {
   const closed = open.find((one) => one.layer === layer)
   if (!closed) return
   open.splice(open.indexOf(closed), 1)
+  ignoreSecondTapNow()
   closed.releaseBack()
   const current = document.activeElement as HTMLElement
   if (current === document.body || layer.contains(current)) {
