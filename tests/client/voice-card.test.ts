@@ -105,7 +105,7 @@ test('one card plays at a time', async () => {
 test('a recording that does not load says so; a start that was taken back says nothing', async () => {
   const card = voice({ file_url: '/nincs.wav' })
   await userEvent.click(card.play)
-  await vi.waitFor(() => expect(card.error()).toContain('Koppints az újrapróbáláshoz.'))
+  await vi.waitFor(() => expect(card.error()).toBe('A hang nem tölthető be. Koppints az újrapróbáláshoz.'))
   expect(card.play.ariaLabel).toBe('Lejátszás')
 
   const other = voice()

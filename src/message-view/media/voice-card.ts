@@ -135,7 +135,8 @@ async function start(card: VoiceCard): Promise<void> {
     if (!isNewest()) return
     rest(card)
     const needsTap = refusal instanceof DOMException && refusal.name === 'NotAllowedError'
-    showError(card, needsTap ? pageNeedsTap : notStarted)
+    const reason = audio.error ? notLoaded : notStarted
+    showError(card, needsTap ? pageNeedsTap : reason)
     repaint(card)
   }
 }
