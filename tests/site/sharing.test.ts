@@ -5,6 +5,7 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { root } from '../../tools/setup.mjs'
 import { arrive, newGroup, openSite, send, site, soon } from './members.ts'
+import type { SignedIn } from './server.ts'
 
 openSite()
 
@@ -14,6 +15,14 @@ async function pick(page: Page, button: string, files: Parameters<Page['setInput
   const chooser = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: button }).click()
   await (await chooser).setFiles(files)
+}
+
+/** From another device. */
+function sendPhoto({ api }: SignedIn, conversation: number, picture: string): Promise<unknown> {
+  const form = new FormData()
+  form.set('conversation_id', String(conversation))
+  form.set('file', new File([new Uint8Array(readFileSync(picture))], 'kép.jpg', { type: 'image/jpeg' }))
+  return api('send', form)
 }
 
 /** How many pictures of the newest album can be seen, and whether it is still on its way. */
@@ -55,10 +64,7 @@ test('a photo is looked at large, and a swipe leads to the one of long ago', asy
   const bence = await site.signIn('Bence')
   const conversation = await newGroup(bence, 'Régi képek')
   for (const [at, picture] of pictures.slice(0, 2).entries()) {
-    const form = new FormData()
-    form.set('conversation_id', String(conversation))
-    form.set('file', new File([new Uint8Array(readFileSync(picture))], 'kép.jpg', { type: 'image/jpeg' }))
-    await bence.api('send', form)
+    await sendPhoto(bence, conversation, picture)
     await send(bence, conversation, ...Array.from({ length: at ? 1 : 120 }, (_, text) => `${text}.`))
   }
   const { page, openConversation } = await arrive('Anna')
@@ -74,6 +80,23 @@ test('a photo is looked at large, and a swipe leads to the one of long ago', asy
   await page.evaluate('kvdPelorixHandleNativeBack()')
   expect(await page.locator('#kvdQxMediaViewer2').isVisible()).toBe(false)
   expect(await page.locator('#kvdPelorixPanel.home-mode').count()).toBe(0)
+})
+
+test('who has looked at a photo goes on writing where they were', async () => {
+  const bence = await site.signIn('Bence')
+  await sendPhoto(bence, await newGroup(bence, 'Kilátás', 'Ez itt az'), pictures[0]!)
+  const anna = await arrive('Anna', 'desktop')
+  await anna.openConversation('Kilátás')
+  await anna.types('Gyönyörű')
+  await anna.page.locator('.kvdPelorixFileCard.is-image').click()
+  const viewer = anna.page.locator('#kvdQxMediaViewer2')
+  await viewer.waitFor()
+  await anna.page.keyboard.press('Escape')
+  await viewer.waitFor({ state: 'hidden' })
+  await anna.page.keyboard.type('!')
+  await anna.page.keyboard.press('Enter')
+  await anna.message('Gyönyörű!').waitFor()
+  expect(await viewer.isVisible()).toBe(false)
 })
 
 /** Records a short one. */

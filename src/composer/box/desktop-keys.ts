@@ -14,7 +14,8 @@ export function installDesktopKeys(): void {
 }
 
 /** What has been pressed keeps the focus, but has no use for letters. */
-const idle = 'body, .kvdPelorixHeadBtn, .kvdPelorixFoot > button, .kvdPelorixInputWrap > button'
+const idle =
+  'body, .kvdPelorixHeadBtn, .kvdPelorixFoot > button, .kvdPelorixInputWrap > button, .kvdPelorixMsg :is(a, button, input)'
 
 /** Whoever else has the focus keeps it. */
 export function focusIdleComposer(): void {

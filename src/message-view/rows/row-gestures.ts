@@ -4,6 +4,7 @@
  * is done by the rooms that joined `rowActions`.
  */
 import { chat } from '../../core/chat.ts'
+import { hasMouse } from '../../core/device/device-platform.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
@@ -31,6 +32,7 @@ export function installRowGestures(): void {
   log.dataset.rowGestures = '1'
   log.addEventListener('contextmenu', openActions)
   log.addEventListener('click', tap)
+  log.addEventListener('mousedown', keepFocus)
   const watching = { capture: true, passive: true }
   log.addEventListener('pointerdown', beginPress, watching)
   log.addEventListener('pointermove', movePress, watching)
@@ -134,6 +136,11 @@ function movePress(event: PointerEvent): void {
   if (!press) return
   const far = Math.max(Math.abs(event.clientX - press.x), Math.abs(event.clientY - press.y))
   if (far > stillPx) kvdQxClearLongPressTimerV578()
+}
+
+/** What a mouse presses gets no focus: the next letters belong to the message box, and Enter opens nothing again. */
+function keepFocus(press: MouseEvent): void {
+  if (press.button === 0 && hasMouse() && hitOf(press)?.target.closest('a, button')) press.preventDefault()
 }
 
 function tap(event: MouseEvent): void {
