@@ -2,7 +2,7 @@
  * Takes a message back from everyone, or away from the member alone: at once on the screen, then at the site. What the
  * site refuses comes back.
  */
-import { reasonOf } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'

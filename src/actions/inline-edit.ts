@@ -17,6 +17,7 @@ import { page } from '../core/page.ts'
 import type { ApiResult, Message } from '../core/records.ts'
 import { kvdQxHomeStateChangedV770 } from '../core/wire/state-refresh.ts'
 import { num, trimmed } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { qxQueueMsgCacheFromStoreV639 } from '../store/message-cache.ts'
 import { canEdit, closeOverlay, messageOverlay } from './message-overlay.ts'
@@ -63,7 +64,7 @@ async function saveEditModal(): Promise<boolean> {
 }
 
 const tellRefusal = (answer: ApiResult, text = ''): void =>
-  void kvdAlert(`A módosítás mentése nem sikerült: ${answer.err || 'edit_failed'}${text}`)
+  void kvdAlert(`A módosítás mentése nem sikerült: ${reasonOf(answer)}${text}`)
 
 function askForText(): false {
   const box = page.inp!

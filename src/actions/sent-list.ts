@@ -3,7 +3,7 @@
  * is copied, and what the member has sent goes for everyone after a long press.
  */
 import closeDrawing from '../../art/icons/close.svg'
-import { reasonOf } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { convTitle } from '../core/model/conversations.ts'
@@ -42,7 +42,6 @@ interface List {
 const longPressMs = 650
 const copiedMs = 1200
 const quietMs = 1800
-const longestDetail = 160
 
 let modal: HTMLElement | undefined
 /** What the sheet shows, once the site has told it. */
@@ -69,10 +68,7 @@ export async function kvdQxOpenSentList(kind: Kind): Promise<void> {
   if (answer.ok) {
     list = { kind, conversation, items: answer[kind] ?? [] }
     showItems(list)
-  } else {
-    const reason = reasonOf({ ...answer, detail: answer.detail?.slice(0, longestDetail) })
-    say(`Nem sikerült betölteni: ${reason}`, 'kvdQxSentListEmpty is-error')
-  }
+  } else say(`Nem sikerült betölteni: ${reasonOf(answer)}`, 'kvdQxSentListEmpty is-error')
 }
 
 function reveal(kind: Kind): void {
@@ -215,7 +211,7 @@ async function kvdQxDeleteSentListItem(item: HTMLElement): Promise<void> {
 }
 
 const refusalOf = (answer: ApiResult): string =>
-  reasonOf(answer.err === 'not_yours' ? { ...answer, err: 'Nem a tiéd, nem törölhető.' } : answer)
+  answer.err === 'not_yours' ? 'Nem a tiéd, nem törölhető.' : reasonOf(answer)
 
 /** The sheet may have been closed meanwhile, or show something else. */
 function takeOff(id: number): void {

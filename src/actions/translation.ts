@@ -1,6 +1,7 @@
 /** A message in Hungarian: the site translates it, and the answer stands under it until its row is drawn anew. */
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { build, fill, html, trimmed } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { kvdQxScheduleBottomAfterRow, scrollRowIntoChat } from '../message-view/log/log-scroll.ts'
 import type { MessageRow } from '../message-view/rows/row-lookup.ts'
@@ -13,7 +14,7 @@ export async function translatePressed(): Promise<void> {
   if (!trimmed(message.body)) return void kvdAlert('Nincs fordítható szöveg.')
   showTranslationUnder(row, 'Fordítás...')
   const answer = await api<{ text: string }>('translate_message', { message_id: message.id, target: 'hu' })
-  showTranslationUnder(row, answer.ok ? answer.text : `Fordítás nem sikerült: ${answer.err || 'hiba'}`)
+  showTranslationUnder(row, answer.ok ? answer.text : `Fordítás nem sikerült: ${reasonOf(answer)}`)
 }
 
 function showTranslationUnder(row: MessageRow, text: string | undefined): void {

@@ -12,6 +12,7 @@ import { doors } from '../core/later.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { onSessionEnd } from '../core/wire/session-end.ts'
 import { build, fill, html, type Markup } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { kvdQxLibraryCategories, kvdQxThemeItemsForCategoryV250 } from './theme-albums.ts'
 import { kvdQxThemeClearLocalChoiceGuardV287, kvdQxThemeMarkLocalChoiceV287 } from './theme-choice.ts'
@@ -199,7 +200,7 @@ async function kvdQxSetConversationThemeV238(key: string): Promise<void> {
   const answer = await api<{ conversation_theme: string }>('conversation_theme_set', request)
   isSaving = false
   const saved = kvdQxThemeNormV238(answer.conversation_theme ?? wanted)
-  const problem = answer.ok ? wanted && wanted !== saved && 'a szerver nem ezt a témát mentette' : answer.err || 'hiba'
+  const problem = answer.ok ? wanted && wanted !== saved && 'a szerver nem ezt a témát mentette' : reasonOf(answer)
   show(conversation, problem ? before : saved, savedMs)
   if (problem) {
     kvdQxThemeClearLocalChoiceGuardV287(conversation)

@@ -2,7 +2,7 @@
  * The dialog in which a member picks people: for a new group, to join the open one, or one to leave it. It works on the
  * group that was open when it opened, whatever is on screen when the answer comes.
  */
-import { reasonOf } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
 import { kvdConfirm } from '../core/layers/dialogs.ts'

@@ -7,7 +7,7 @@ import call from '../../art/icons/call.svg'
 import eyeOff from '../../art/icons/eye-off.svg'
 import eye from '../../art/icons/eye.svg'
 import { kvdQxQuickGiftEnabledV1 } from '../appearance/gift-choice.ts'
-import { reasonOf } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { convTitle } from '../core/model/conversations.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
@@ -33,7 +33,7 @@ interface Toggle {
 const withReason =
   (what: string): Toggle['failure'] =>
   (answer) =>
-    `${what}: ${reasonOf(answer, 'ismeretlen')}`
+    `${what}: ${reasonOf(answer)}`
 
 const toggles: readonly Toggle[] = [
   {

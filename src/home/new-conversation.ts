@@ -1,5 +1,5 @@
 /** Begins a private conversation, or opens the one that there is: the server has one for each two friends. */
-import { reasonOf } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'

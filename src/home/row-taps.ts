@@ -1,7 +1,7 @@
 /** What a press on the list does: one listener on the log serves all rows, however often they are drawn anew. */
 import { changeListSetting } from '../conversation/frame/list-actions.ts'
 import { kvdQxArmReadForConversation, kvdQxClearReadActive } from '../conversation/reading/read-marks.ts'
-import { reasonOf } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'

@@ -1,6 +1,6 @@
 /** Changes what the list's menu can set for a conversation, and shows the list as the server has it afterwards. */
 import { changeListSetting, copyOwnFields, type ListSetting } from '../conversation/frame/list-actions.ts'
-import { reasonOf } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
@@ -25,7 +25,7 @@ export async function changeSetting(id: number, setting: ListSetting, wanted: Fl
   // The archive call has shown its success itself.
   if (answer.err === 'busy' || (answer.ok && setting === 'archive')) return
   if (answer.ok) apply(id, setting, answer)
-  else void kvdAlert(`Menü művelet nem sikerült: ${reasonOf(answer, 'ismeretlen')}`)
+  else void kvdAlert(`Menü művelet nem sikerült: ${reasonOf(answer)}`)
 
   const { state } = chat
   await reloadState()

@@ -3,7 +3,8 @@
  * a new state changes stands in state-steps.ts; when to load at all, in core/wire/state-refresh.ts.
  */
 import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../conversation/loading/critical-retry.ts'
-import { failureReason, kvdQxIsOfflineApiError } from '../core/wire/api-failures.ts'
+import { kvdQxIsOfflineApiError } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { chat } from '../core/chat.ts'
 import { friendGate, kvdQxPrivateStateNeedsRefresh } from '../core/model/friend-gate.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from '../core/wire/network.ts'
@@ -103,7 +104,7 @@ function stateRefused(answer: Answer): void {
   kvdQxScheduleCriticalRetryV709('state')
   if (kvdQxIsOfflineApiError(answer)) return withoutNetwork()
   if (kvdQxKeepUiOnTransientStateErrorV662()) return
-  showStateProblem(`QX chat hiba: ${failureReason(answer)}`)
+  showStateProblem(`QX chat hiba: ${reasonOf(answer)}`)
 }
 
 /** One failed request is no lost network: a probe tells. */

@@ -2,6 +2,7 @@
 import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { page } from '../core/page.ts'
 import { leaveFor, markLeaving, sessionHasEnded } from '../core/wire/session-end.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api, kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './local-traces.ts'
@@ -29,8 +30,7 @@ export async function qxDeleteSelfAccount(event?: Event): Promise<false> {
   if (answer.ok) await leave()
   // A session that had ended before has told the member so, and leaves by itself.
   else if (!sessionHasEnded()) {
-    const code = answer.err || 'ismeretlen'
-    void kvdAlert(refusals.get(code) ?? `Nem sikerült törölni: ${code}`)
+    void kvdAlert(refusals.get(answer.err ?? '') ?? `Nem sikerült törölni: ${reasonOf(answer)}`)
   }
   return false
 }

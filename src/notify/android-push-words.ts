@@ -1,4 +1,5 @@
 /** The way of a notification to the phone app, part by part, as the menu's dialog tells it. */
+import { reasonOf } from '../core/wire/failure-words.ts'
 import type { ApiResult } from '../core/records.ts'
 import { num, trimmed } from '../core/text.ts'
 
@@ -37,8 +38,8 @@ function kvdQxNativePushStatusText(facts: Facts): string {
 export const noTokenText = (facts: Facts): string =>
   `Android push nincs kész: nem adott FCM tokent az app.\n\nÁllapot: ${kvdQxNativePushStatusText(facts)}\n\n${comeBack}`
 
-export const notSavedText = (facts: Facts, err = 'ismeretlen'): string =>
-  `Android FCM token megvan, de a szerver nem mentette.\n\nHiba: ${err}\n${kvdQxNativePushStatusText(facts)}`
+export const notSavedText = (facts: Facts, reason: string): string =>
+  `Android FCM token megvan, de a szerver nem mentette.\n\nHiba: ${reason}\n${kvdQxNativePushStatusText(facts)}`
 
 /** `local` is what the app has said of a notification of its own. */
 export function summaryText(facts: Facts, local: string, test: ApiResult): string {
@@ -46,7 +47,7 @@ export function summaryText(facts: Facts, local: string, test: ApiResult): strin
   const lines = [
     `Android push beállítás:\n\n${kvdQxNativePushStatusText(facts)}`,
     `Helyi értesítés: ${local || 'nincs'}`,
-    `FCM próba küldés: ${test.ok ? `sent=${num(test.sent)}` : `hiba ${test.err ?? ''}`}`,
+    `FCM próba küldés: ${test.ok ? `sent=${num(test.sent)}` : `hiba: ${reasonOf(test)}`}`,
   ]
   if (row) {
     const { last_http_code: status, last_error: error, last_send_at: at } = row

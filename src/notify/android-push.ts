@@ -13,6 +13,7 @@ import { $ } from '../core/page.ts'
 import { onStatePublished } from '../core/model/publish-state.ts'
 import { kvdQxPullNativeFcmTokenFromBridge } from '../core/device/push-token.ts'
 import { num, trimmed } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 import { kvdQxSaveNativeFcmToken } from './android-push-token.ts'
@@ -100,7 +101,7 @@ async function kvdQxNativePushEnableFlow(tap: boolean): Promise<void> {
   const isSaved = saved.stored === 1
   const test = tap && isSaved ? await api('native_fcm_test') : { ok: true, sent: 1 }
   const facts = { ...(await api('native_fcm_diag')), ...appFacts() }
-  explain(isSaved ? summaryText(facts, local, test) : notSavedText(facts, saved.err))
+  explain(isSaved ? summaryText(facts, local, test) : notSavedText(facts, reasonOf(saved)))
   if (!isSaved) return fail('szerver mentés hiba')
   if (!isWhole(facts) || !num(test.sent)) return fail('lánc hiba')
   say('bekapcsolva ✓', true)

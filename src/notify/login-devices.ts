@@ -10,6 +10,7 @@ import { $, page } from '../core/page.ts'
 import { onStatePublished } from '../core/model/publish-state.ts'
 import { kvdQxHandleSessionExpired } from '../core/wire/session-end.ts'
 import { build, fill, html, num } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { endNotificationsWith } from '../home/notifications-page.ts'
@@ -186,7 +187,7 @@ async function kvdQxLogoutLoginDevice(id: string): Promise<void> {
   if (opening !== mine) return
   if (answer.ok) await showRest(mine)
   if (answer.ok) kvdQxSetLoginDevicesMsg('ok', 'Eszköz kijelentkeztetve.')
-  else kvdQxSetLoginDevicesMsg('err', `Nem sikerült kijelentkeztetni: ${answer.err || 'ismeretlen hiba'}`)
+  else kvdQxSetLoginDevicesMsg('err', `Nem sikerült kijelentkeztetni: ${reasonOf(answer, 'ismeretlen hiba')}`)
 }
 
 /** An answer may leave out the devices that remain. */

@@ -7,6 +7,7 @@ import { same } from '../core/names.ts'
 import { $ } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { onSessionEnd } from '../core/wire/session-end.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { newDraft, visibilityDialog, type Draft } from '../home/visibility-dialog.ts'
@@ -35,7 +36,7 @@ const dialog = visibilityDialog<RoomDraft>({
     const those = (right: 'view' | 'write') => people.filter((one) => one[right]).map(({ name }) => name)
     const lists = { conversation_id: conversation, view: those('view'), write: those('write') }
     const answer = await api('conversation_visibility_set', lists)
-    return answer.ok ? '' : `Nem ment el: ${answer.detail || answer.err || 'hiba'}`
+    return answer.ok ? '' : `Nem ment el: ${reasonOf(answer)}`
   },
 })
 
@@ -58,7 +59,7 @@ export async function kvdQxOpenWebNotifyVisibilityModal(): Promise<void> {
 /** Who is not listed with a right has none. */
 async function load(draft: RoomDraft): Promise<string> {
   const answer = await api<RoomAccess>('conversation_visibility_get', { conversation_id: draft.conversation })
-  if (!answer.ok) return `Nem nyílt meg: ${answer.detail || answer.err || 'hiba'}`
+  if (!answer.ok) return `Nem nyílt meg: ${reasonOf(answer)}`
   const access = new Map(answer.access?.map((row) => [row.name.toLowerCase(), row]))
   draft.people = (answer.members ?? []).filter(Boolean).map((name) => {
     const { can_view, can_write } = access.get(name.toLowerCase()) ?? {}

@@ -8,6 +8,7 @@ import { guard } from '../core/guard.ts'
 import { $ } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { fill, html, num, raw, trimmed, type Markup } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 import { setMenu } from '../home/menu-button.ts'
@@ -62,7 +63,7 @@ async function kvdQxLoadHalvoMemberAccess(): Promise<void> {
   say('', 'Betöltés...')
   const answer = await api<{ members: readonly AccessMember[] }>('halvo_member_access_overview')
   if (!isNewest()) return
-  if (!answer.ok) return say('err', `Nem sikerült betölteni: ${answer.err || 'ismeretlen hiba'}`)
+  if (!answer.ok) return say('err', `Nem sikerült betölteni: ${reasonOf(answer, 'ismeretlen hiba')}`)
   say('', '')
   const { members = [] } = answer
   const nobody = html`<div class="kvdQxHalvoDeviceNoSession">Nincs kezelhető tag.</div>`
@@ -173,7 +174,7 @@ async function kvdQxHalvoMemberAccessIssue(row: HTMLElement, button: HTMLButtonE
     send_email: byMail ? 1 : 0,
   })
   button.disabled = false
-  if (!answer.ok) return tell('err', `Nem sikerült: ${answer.err || 'ismeretlen hiba'}`)
+  if (!answer.ok) return tell('err', `Nem sikerült: ${reasonOf(answer, 'ismeretlen hiba')}`)
   const sent = ways(num(answer.sent_push) > 0, num(answer.sent_email) > 0)
   if (!sent) {
     const byHand = answer.manual_code || code

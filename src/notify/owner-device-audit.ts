@@ -6,6 +6,7 @@ import { $, page } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { kvdQxHandleSessionExpired } from '../core/wire/session-end.ts'
 import { fill, html, num, trimmed, type Markup } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 import { setMenu } from '../home/menu-button.ts'
@@ -74,7 +75,7 @@ async function kvdQxLoadHalvoDeviceAudit(): Promise<void> {
   const isNewest = loads.begin()
   const answer = await api<Audit>('halvo_member_login_devices')
   if (!isNewest()) return
-  if (!answer.ok) return say('err', `Nem sikerült betölteni: ${answer.err || 'ismeretlen hiba'}`)
+  if (!answer.ok) return say('err', `Nem sikerült betölteni: ${reasonOf(answer, 'ismeretlen hiba')}`)
   say('', '')
   kvdQxRenderHalvoDeviceAudit(answer.members)
 }
@@ -160,7 +161,7 @@ async function kvdQxHalvoKickMemberDevice(device: DOMStringMap): Promise<void> {
     target_member: member,
     target_device_id: id,
   })
-  if (!answer.ok) return say('err', `Nem sikerült kiléptetni: ${answer.err || 'ismeretlen hiba'}`)
+  if (!answer.ok) return say('err', `Nem sikerült kiléptetni: ${reasonOf(answer, 'ismeretlen hiba')}`)
   if (num(answer.current_revoked) === 1) {
     return kvdQxHandleSessionExpired('A saját jelenlegi eszközödet kiléptetted. Jelentkezz be újra.')
   }

@@ -6,6 +6,7 @@ import { icon } from '../core/icons.ts'
 import { displayName } from '../core/names.ts'
 import { $ } from '../core/page.ts'
 import { build, fill, html, trimmed, type Markup } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { accountDialog, type AccountDialog } from './account-dialog.ts'
@@ -43,7 +44,7 @@ async function kvdQxOpenHalvoBanModal(): Promise<void> {
   const answer = await askForList()
   isLoading = false
   if (answer.ok) kvdQxHalvoBanRender(answer.members)
-  else fill(body, empty(`Nem tudtam betölteni a listát: ${answer.err || 'API hiba'}`))
+  else fill(body, empty(`Nem tudtam betölteni a listát: ${reasonOf(answer, 'API hiba')}`))
 }
 
 const askForList = () => api<{ members: readonly Candidate[] }>('halvo_ban_members_list')
@@ -116,8 +117,7 @@ async function kvdQxHalvoBanDelete(member: string, shownName?: string): Promise<
   if ((await kvdConfirm(question)) !== true) return
   const answer = await api('halvo_ban_member', { name: trimmed(member) })
   if (!answer.ok) {
-    const code = answer.err || 'ismeretlen'
-    return void kvdAlert(refusals.get(code) ?? `Nem sikerült törölni/kilőni: ${code}`)
+    return void kvdAlert(refusals.get(answer.err ?? '') ?? `Nem sikerült törölni/kilőni: ${reasonOf(answer)}`)
   }
   await kvdAlert(`${name} törölve/kilőve. Ugyanezzel a névvel új, üres profilt regisztrálhat.`)
   void ask.loadState()

@@ -2,7 +2,7 @@
  * A new picture for the member's face: picked, cut out by a module that the page loads only now, and sent. It shows while
  * it is on its way; if the server refuses it, the old one comes back.
  */
-import { reasonOf } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { paintOwnAvatar, updateAvatarMenuPreview } from '../core/model/avatars.ts'
 import { guard } from '../core/guard.ts'
 import { $, page, pageGlobal } from '../core/page.ts'

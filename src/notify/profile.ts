@@ -14,6 +14,7 @@ import { $, page, pageGlobal } from '../core/page.ts'
 import { kvdQxNormalizeProfileAvatarsV720 } from '../core/model/profile-avatars.ts'
 import { kvdQxPublishStateVRoot, onStatePublished } from '../core/model/publish-state.ts'
 import type { ApiResult, State } from '../core/records.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
 import { trimmed } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
@@ -140,5 +141,5 @@ const refusals = new Map([
   ['db_rename_failed', 'DB átvezetés nem sikerült.'],
 ])
 
-const kvdQxProfileErrText = ({ err = '' }: ApiResult): string =>
-  refusals.get(err) ?? `Mentés hiba: ${err || 'ismeretlen'}`
+const kvdQxProfileErrText = (answer: ApiResult): string =>
+  refusals.get(answer.err ?? '') ?? `Mentés hiba: ${reasonOf(answer)}`

@@ -7,6 +7,7 @@ import { kvdAlert } from '../core/layers/dialogs.ts'
 import { $ } from '../core/page.ts'
 import type { ApiResult } from '../core/records.ts'
 import { num } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { canPush, kvdQxPushRegister, kvdQxPushSaveExistingSubscription } from './web-push.ts'
 
@@ -33,7 +34,7 @@ const reasons: readonly [code: RegExp, text: string][] = [
 ]
 
 export const kvdQxPushHumanError = (err = ''): string =>
-  reasons.find(([code]) => code.test(err))?.[1] ?? (err || 'nem ment')
+  reasons.find(([code]) => code.test(err))?.[1] ?? reasonOf({ err }, 'nem ment')
 
 export function installPushBell(): void {
   const bell = $('kvdPelorixPushBtn')
@@ -104,5 +105,5 @@ async function turnOn(): Promise<void> {
   if (test.ok && num(test.sent) > 0) return showPushIsOn()
   if (!ios) return say('mentve ✓ küldés szerveren ellenőrizendő')
   const status = num(test.web_last_status)
-  say(`küldési hiba${status > 0 ? ` HTTP ${status}` : test.err ? ` · ${test.err}` : ''}`)
+  say(`küldési hiba${status > 0 ? ` HTTP ${status}` : test.err ? ` · ${reasonOf(test)}` : ''}`)
 }

@@ -9,6 +9,7 @@ import { kvdQxRegisterMenuSyncV578 } from '../core/model/menu-sync.ts'
 import { $, setText } from '../core/page.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
 import { num } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { kvdQxIsHomeView } from '../home/menu-scope.ts'
 import { onMuteChanged } from '../home/thread-settings.ts'
@@ -66,7 +67,7 @@ async function setPushMuteHours(hours: number): Promise<void> {
   const answer: ApiResult = id
     ? await api('conversation_push_mute_set', { conversation_id: id, hours })
     : await api('push_mute_set', { hours })
-  if (!answer.ok) return sayOfMute(`Push némítás hiba: ${answer.err || 'ismeretlen'}`)
+  if (!answer.ok) return sayOfMute(`Push némítás hiba: ${reasonOf(answer)}`)
   if (id) return takeConversationMute(num(answer.conversation_id) || id, num(answer.conversation_push_mute_until))
   const until = num(answer.push_mute_until)
   if (chat.state) chat.state.push_mute_until = until
@@ -106,7 +107,7 @@ function setWebNotifyMuteMenuState(until: number): void {
 async function setWebNotifyMute(mute: boolean): Promise<void> {
   sayOfNotices(mute ? 'Push értesítés kikapcsolása...' : 'Push értesítés bekapcsolása...')
   const answer: ApiResult = await api('web_notify_mute_set', { mute: mute ? 1 : 0 })
-  if (!answer.ok) return sayOfNotices(`Weboldal értesítés kapcsoló hiba: ${answer.err || 'ismeretlen'}`)
+  if (!answer.ok) return sayOfNotices(`Weboldal értesítés kapcsoló hiba: ${reasonOf(answer)}`)
   const until = num(answer.web_notify_mute_until)
   if (chat.state) chat.state.web_notify_mute_until = until
   setWebNotifyMuteMenuState(until)

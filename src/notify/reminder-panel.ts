@@ -5,6 +5,7 @@ import { $, pageGlobal } from '../core/page.ts'
 import { kvdQxReadIsSlowV709 } from '../core/wire/read-speed.ts'
 import { stateLoad } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { installReminderCalendar, loadCalendarStatus, refreshEvents, wantsCalendar } from './reminder-calendar.ts'
 import {
@@ -113,7 +114,7 @@ async function save(): Promise<void> {
   })
   button.disabled = false
   if (document.activeElement === document.body) button.focus({ preventScroll: true })
-  if (!answer.ok) return refuse(refusals[answer.err ?? ''] ?? `Mentés hiba: ${answer.err || 'hiba'}`)
+  if (!answer.ok) return refuse(refusals[answer.err ?? ''] ?? `Mentés hiba: ${reasonOf(answer)}`)
 
   // What was written meanwhile is the next one.
   if (fieldText('kvdPelorixReminderNote') === note) field('kvdPelorixReminderNote')!.value = ''

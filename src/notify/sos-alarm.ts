@@ -7,6 +7,7 @@ import { guard } from '../core/guard.ts'
 import { $, page, setText } from '../core/page.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 
 const question =
@@ -61,10 +62,10 @@ async function start(): Promise<string> {
   kvdSosStatus('GPS keresése… engedélyezd a helyzetet, ha kéri.')
   const found = await findPosition()
   if (!('coords' in found))
-    return isRefusal(found) ? kvdSosStartWithoutGps(found.message) : found.message || noGps.message
+    return isRefusal(found) ? kvdSosStartWithoutGps(found.message) : (noFix[found.code] ?? found.message)
   position = found
   const answer = await api<{ id: number }>('sos_start', kvdSosPosPayload(found))
-  if (!answer.ok) return answer.err || 'SOS indítás hiba'
+  if (!answer.ok) return reasonOf(answer, 'SOS indítás hiba')
   activeId = num(answer.id)
   kvdSosStatus('SOS elküldve • Halvo kapja • GPS frissül 2 mp-ként')
   kvdSosStartWatch()
@@ -81,7 +82,7 @@ async function kvdSosStartWithoutGps(reason: string): Promise<string> {
     accuracy: 0,
     note: `GPS nincs engedélyezve Tazel/telefon oldalon: ${(reason || 'user denied').slice(0, longestReason)}`,
   })
-  if (!answer.ok) return answer.err || 'SOS indítás hiba GPS nélkül'
+  if (!answer.ok) return reasonOf(answer, 'SOS indítás hiba GPS nélkül')
   activeId = num(answer.id)
   kvdSosStatus('SOS elküldve Halvo-nak • GPS tiltva ezen a telefonon', true)
   await reloadState()
@@ -94,6 +95,12 @@ interface Failure {
 }
 
 const noGps: Failure = { code: 0, message: 'A telefon/böngésző nem ad GPS-t.' }
+
+/** What browsers say in English, by its code. */
+const noFix: Record<number, string> = {
+  2: 'A készülék most nem tudja, hol van.',
+  3: 'A GPS nem talált helyet időben.',
+}
 
 function findPosition(): Promise<GeolocationPosition | Failure> {
   const { geolocation } = navigator
@@ -138,13 +145,13 @@ async function kvdSosPing(): Promise<void> {
   const answer = await api('sos_ping', { id: activeId, ...place })
   if (answer.ok) kvdSosStatus('SOS aktív • GPS frissítve • Halvo kapja')
   else if (answer.err === 'sos_stopped') kvdSosStatus(stopped)
-  else kvdSosStatus(`SOS fut, de a helyfrissítés akadozik: ${answer.err || 'hiba'}`, true)
+  else kvdSosStatus(`SOS fut, de a helyfrissítés akadozik: ${reasonOf(answer)}`, true)
 }
 
 async function kvdStopSos(id: number): Promise<void> {
   if ((await kvdConfirm('Leállítod ezt az SOS riasztást?')) !== true) return
   const answer = await api('sos_stop', { id })
-  if (!answer.ok) return void kvdAlert(`SOS leállítás hiba: ${answer.err || 'ismeretlen'}`)
+  if (!answer.ok) return void kvdAlert(`SOS leállítás hiba: ${reasonOf(answer)}`)
   kvdSosStatus(stopped)
   await reloadState()
 }

@@ -37,7 +37,7 @@ test('an account is deleted by who says so, and the page stays until the last wo
 
   const refusals = {
     core_locked: 'Halvo / JX / ZOLK fix fiók, ezt nem törlöm.',
-    db_busy: 'Nem sikerült törölni: db_busy',
+    db_busy: 'Nem sikerült törölni: a szerver most túlterhelt, próbáld újra egy kicsit később (db_busy)',
   }
   for (const [err, text] of Object.entries(refusals)) {
     site.answer('delete_self_account', { ok: false, err })

@@ -113,7 +113,7 @@ test('whatever is missing on the way is told, and nothing is called working', as
   }
   site.answer('native_fcm_test', { ok: false, err: 'not_sent' })
   expect(await press()).toBe('Android push: lánc hiba')
-  expect(dialog()).toContain('FCM próba küldés: hiba not_sent')
+  expect(dialog()).toContain('FCM próba küldés: hiba: ismeretlen (not_sent)')
   site.answer('native_fcm_test', { ok: true, sent: 1 })
 
   app.getPushDebug = () => allWell.replace('channel=1', 'channel=0')
@@ -126,7 +126,7 @@ test('whatever is missing on the way is told, and nothing is called working', as
   const token = newToken()
   app.getFcmToken = () => token
   expect(await press()).toBe('Android push: szerver mentés hiba')
-  expect(dialog()).toContain('Hiba: db_busy\nAndroid engedély: OK')
+  expect(dialog()).toContain('Hiba: a szerver most túlterhelt, próbáld újra egy kicsit később (db_busy)\nAndroid engedély: OK')
 
   publish('__PELORIX_NATIVE_FCM_TOKEN', undefined)
   app.getFcmToken = () => ''

@@ -141,7 +141,7 @@ test('an album goes picture by picture, and what the site refuses comes back', a
   ])
   expect(before[1]).toBe('2,3,4')
   expect(rows().map((row) => row.dataset.mediaItemIds)).toEqual([undefined, '3,4', undefined])
-  expect(alertText()).toBe('Művelet nem sikerült: db_busy — később')
+  expect(alertText()).toBe('Művelet nem sikerült: később (db_busy)')
   expect([...kvdQxDeleteTombstones.keys()]).toEqual([2])
 })
 

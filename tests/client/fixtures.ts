@@ -50,7 +50,7 @@ async function fetchFromSite(input: RequestInfo | URL, init: RequestInit = {}): 
   const answered = typeof replier === 'function' ? replier(request) : replier
   const reply = await orAborted(answered, init.signal)
   if (reply instanceof Error) throw reply
-  return reply instanceof Response ? reply.clone() : Response.json(reply)
+  return reply instanceof Response ? untilAborted(reply.clone(), init.signal) : Response.json(reply)
 }
 
 function readBody(body: BodyInit | null | undefined): Record<string, unknown> {
@@ -65,6 +65,12 @@ function orAborted<T>(answer: T | Promise<T>, signal?: AbortSignal | null): Prom
     signal?.addEventListener('abort', abort)
     void Promise.resolve(answer).then(resolve, reject)
   })
+}
+
+/** A body that is still coming breaks off with its request. */
+function untilAborted(reply: Response, signal?: AbortSignal | null): Response {
+  if (!signal || !reply.body) return reply
+  return new Response(reply.body.pipeThrough(new TransformStream(), { signal }), reply)
 }
 
 /** A fresh page as the site delivers it, with the shared model as at start. Nothing of the client runs yet. */

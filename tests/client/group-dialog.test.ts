@@ -48,7 +48,7 @@ test('two people make a group, which opens; two presses make one', async () => {
 
   site.answer('create_group', { ok: false, err: 'bad_name', detail: 'Ez a név foglalt.' })
   action().click()
-  await vi.waitFor(() => expect(texts('#kvdQxGroupErr')).toEqual(['Nem sikerült: bad_name — Ez a név foglalt.']))
+  await vi.waitFor(() => expect(texts('#kvdQxGroupErr')).toEqual(['Nem sikerült: Ez a név foglalt (bad_name)']))
   expect([isOpen(), field('kvdQxGroupName').value]).toEqual([true, ' Balaton '])
 
   site.answer('create_group', { ok: true, conversation_id: 9 })

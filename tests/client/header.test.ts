@@ -147,7 +147,9 @@ test('archiving survives a busy database and a lost answer, and believes no othe
   expect(dialog()).toBeNull()
 
   await archive({ ok: true, my_archived: 0 })
-  expect(await answer('Ok')).toBe('Művelet nem sikerült: archive_state_mismatch')
+  expect(await answer('Ok')).toBe(
+    'Művelet nem sikerült: a szerver nem a kért állapotot mentette (archive_state_mismatch)',
+  )
   expect(conversationById(3)!.my_archived).toBeUndefined()
 })
 

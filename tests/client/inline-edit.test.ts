@@ -98,7 +98,9 @@ test('a refused text stays for another try', async () => {
   edit(show({ body: 'Elírás' }))
   await write('Javítás')
   await sendMsg()
-  expect(document.querySelector('.kvdPelorixDialogBody')!.textContent).toBe('A módosítás mentése nem sikerült: blocked')
+  expect(document.querySelector('.kvdPelorixDialogBody')!.textContent).toBe(
+    'A módosítás mentése nem sikerült: a beszélgetés nem elérhető (blocked)',
+  )
   expect([box().value, send().disabled, box().placeholder]).toEqual(['Javítás', false, 'Üzenet szerkesztése'])
   document.querySelector<HTMLElement>('.kvdPelorixDialogOk')!.click()
 })

@@ -343,7 +343,7 @@ describe('a load that fails', () => {
   test.each([
     [
       { ok: false, err: 'forbidden', detail: 'x'.repeat(200) },
-      `Nem tölt be a beszélgetés: forbidden — ${'x'.repeat(180)}`,
+      `Nem tölt be a beszélgetés: ${'x'.repeat(160)} (forbidden)`,
     ],
     [{ ok: false }, 'Nem tölt be a beszélgetés: ismeretlen'],
     [new Error('no network'), 'Kapcsolódási hiba – újrapróbálom…'],

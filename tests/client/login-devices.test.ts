@@ -121,7 +121,7 @@ test('another device is logged out where it stands, this one ends the session', 
   logOut('2')
   await vi.waitFor(() => expect(question()).toMatch(/^Kijelentkezteted ezt az eszközt\?/))
   pressOk()
-  await vi.waitFor(() => expect(status()).toBe('Nem sikerült kijelentkeztetni: not_found'))
+  await vi.waitFor(() => expect(status()).toBe('Nem sikerült kijelentkeztetni: már nem érhető el (not_found)'))
 
   site.answer('logout_login_device', { ok: true, current_revoked: 0, devices: [phone] })
   logOut('2')

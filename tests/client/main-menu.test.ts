@@ -114,7 +114,7 @@ test('a switch turns when the server has agreed, and asks once', async () => {
   site.answer('toggle_availability', { ok: false, err: 'db_busy', detail: 'Próbáld később.' })
   availability.click()
   availability.click()
-  await vi.waitFor(() => expect(dialogText()).toBe('Láthatóság kapcsolás hiba: db_busy — Próbáld később.'))
+  await vi.waitFor(() => expect(dialogText()).toBe('Láthatóság kapcsolás hiba: Próbáld később (db_busy)'))
   expect(site.asked('toggle_availability').map(({ body }) => body.visible)).toEqual([0])
   expect(label('kvdPelorixAvailabilityBtn')).toBe('Láthatóság: BE')
 

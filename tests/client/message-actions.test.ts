@@ -121,7 +121,9 @@ test('a translation stands under its message, and so does a refusal', async () =
   await vi.waitFor(() => expect(shown()).toEqual([expect.stringContaining('a <b>tűzijátékot</b>')]))
   choose('translate', row)
   answer({ ok: false, err: 'not_available' })
-  await vi.waitFor(() => expect(shown()).toEqual([expect.stringContaining('Fordítás nem sikerült: not_available')]))
+  await vi.waitFor(() =>
+    expect(shown()).toEqual([expect.stringContaining('Fordítás nem sikerült: ismeretlen (not_available)')]),
+  )
 })
 
 test('a message without words is not translated', async () => {

@@ -48,7 +48,7 @@ test('whoever is not let in sees nothing; the lists go to the room for which it 
   chat.current = 9
   site.answer('conversation_visibility_set', { ok: false, err: 'db_busy', detail: 'Most nem megy.' })
   part('[data-vis-save]').click()
-  await vi.waitFor(() => expect(says()).toBe('Nem ment el: Most nem megy.'))
+  await vi.waitFor(() => expect(says()).toBe('Nem ment el: Most nem megy (db_busy)'))
   site.answer('conversation_visibility_set', { ok: true })
   part('[data-vis-save]').click()
   await vi.waitFor(() => expect(isOpen()).toBe(false))

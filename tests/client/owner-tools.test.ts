@@ -154,7 +154,7 @@ test('a member is removed after a question, and a refusal says why', async () =>
   for (const [err, reason] of [
     ['core_locked', 'Fix/core fiókot'],
     ['self', 'Saját magad'],
-    ['db_busy', 'Nem sikerült törölni/kilőni: db_busy'],
+    ['db_busy', 'Nem sikerült törölni/kilőni: a szerver most túlterhelt, próbáld újra egy kicsit később (db_busy)'],
   ] as const) {
     site.answer('halvo_ban_member', { ok: false, err })
     remove()
@@ -189,7 +189,9 @@ test('a device is put out, the own one too', async () => {
     await agree('Kiteszed Réka ezt az eszközét?\n\nEszköz\nGyőr\n\n')
   }
   await kick({ ok: false, err: 'not_found' })
-  await vi.waitFor(() => expect(text(status('DeviceAudit'))).toBe('Nem sikerült kiléptetni: not_found'))
+  await vi.waitFor(() =>
+    expect(text(status('DeviceAudit'))).toBe('Nem sikerült kiléptetni: már nem érhető el (not_found)'),
+  )
   await kick({ ok: true, members: members('2') })
   await vi.waitFor(() => expect(text(status('DeviceAudit'))).toBe('Réka eszköze ki lett léptetve.'))
   expect(kicks()).toHaveLength(1)

@@ -74,7 +74,7 @@ test('what can not be right is not sent, and refusals are told in words', async 
   expect(saved()).toEqual([])
 
   field('Email').value = ''
-  const refusals = { display_name_taken: 'Ez a név már foglalt.', valami: 'Mentés hiba: valami' }
+  const refusals = { display_name_taken: 'Ez a név már foglalt.', valami: 'Mentés hiba: ismeretlen (valami)' }
   for (const [err, text] of Object.entries(refusals)) {
     site.answer('save_profile', { ok: false, err })
     save()
@@ -131,7 +131,7 @@ test('a picture shows while it is sent; a refused one gives way to the old face'
   await vi.waitFor(() => expect(face()).toContain('blob:'))
   await vi.waitFor(() => expect(site.asked('upload_avatar')).toHaveLength(1))
   refuse({ ok: false, err: 'file_too_big', detail: 'A kép túl nagy.' })
-  await vi.waitFor(() => expect(status()).toBe('Profilkép nem ment: file_too_big — A kép túl nagy.'))
+  await vi.waitFor(() => expect(status()).toBe('Profilkép nem ment: A kép túl nagy (file_too_big)'))
   expect(face()).toContain('regi.jpg')
   expect((site.asked('upload_avatar')[0]!.body.avatar as File).name).toBe('avatar.jpg')
 

@@ -139,7 +139,7 @@ test('what stands in the way is told in words', async () => {
   expect(sent('push_test')).toEqual([])
   expect(['Invalid applicationServerKey', 'service_worker_unavailable', ''].map(kvdQxPushHumanError)).toEqual([
     'hibás VAPID public key',
-    'service_worker_unavailable',
+    'nem ment (service_worker_unavailable)',
     'nem ment',
   ])
 })

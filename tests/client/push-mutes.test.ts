@@ -51,7 +51,9 @@ test('the same buttons mute the account at home and the conversation inside it',
   expect(site.asked('conversation_push_mute_set')[0]!.body).toMatchObject({ conversation_id: 5, hours: 0 })
   site.answer('conversation_push_mute_set', { ok: false, err: 'db_busy' })
   button(24).click()
-  await vi.waitFor(() => expect(says()).toBe('Push némítás hiba: db_busy'))
+  await vi.waitFor(() =>
+    expect(says()).toBe('Push némítás hiba: a szerver most túlterhelt, próbáld újra egy kicsit később (db_busy)'),
+  )
 })
 
 test('the switch for the notices shows in their room alone', async () => {

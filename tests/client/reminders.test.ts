@@ -188,7 +188,7 @@ test('a reminder is saved with the time of this device, whatever becomes of the 
   for (const [err, text] of [
     ['past_time', 'Ez már elmúlt.'],
     ['empty_note', 'Jegyzet kell.'],
-    ['db_busy', 'Mentés hiba: db_busy'],
+    ['db_busy', 'Mentés hiba: a szerver most túlterhelt, próbáld újra egy kicsit később (db_busy)'],
   ]) {
     site.answer('save_reminder', { ok: false, err })
     await userEvent.fill($('kvdPelorixReminderNote')!, 'Sátor')

@@ -137,7 +137,7 @@ test('it says when there is nothing to show, and why', async () => {
   expect(said()).toEqual(['Küldött linkek (0) • Bence', 'Ebben a beszélgetésben még nincs elküldött link.'])
   site.answer('conversation_media_list', { ok: false, err: 'db_busy', detail: 'x'.repeat(300) })
   await kvdQxOpenSentList('links')
-  expect(said()).toEqual(['Küldött linkek', `Nem sikerült betölteni: db_busy — ${'x'.repeat(160)}`])
+  expect(said()).toEqual(['Küldött linkek', `Nem sikerült betölteni: ${'x'.repeat(160)} (db_busy)`])
   kvdQxCloseSentListModal()
   chat.current = 0
   await kvdQxOpenSentList('links')

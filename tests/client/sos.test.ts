@@ -54,7 +54,7 @@ async function raise(): Promise<void> {
 
 test('without a position it goes out only when the member has refused it', async () => {
   const cases: [Failure, string | RegExp][] = [
-    [{ code: 3, message: 'Timeout expired' }, 'SOS nem indult: Timeout expired'],
+    [{ code: 3, message: 'Timeout expired' }, 'SOS nem indult: A GPS nem talált helyet időben.'],
     [{ code: 2, message: '' }, /^SOS nem indult: ./],
     [{ code: 1, message: 'x'.repeat(200) }, 'SOS elküldve Halvo-nak • GPS tiltva ezen a telefonon'],
     [{ code: 0, message: 'Nincs ENGEDÉLYEZVE' }, 'SOS elküldve Halvo-nak • GPS tiltva ezen a telefonon'],
@@ -99,7 +99,11 @@ test('it tells where the device is, again and again', async () => {
   site.answer('sos_ping', { ok: false, err: 'db_busy' })
   moveTo({ coords: { latitude: 47.6, longitude: 19.04 } })
   expect(site.asked('sos_ping').at(-1)!.body).toMatchObject({ id: 5, lat: 47.6, lon: 19.04, accuracy: 0 })
-  await vi.waitFor(() => expect(status().textContent).toBe('SOS fut, de a helyfrissítés akadozik: db_busy'))
+  await vi.waitFor(() =>
+    expect(status().textContent).toBe(
+      'SOS fut, de a helyfrissítés akadozik: a szerver most túlterhelt, próbáld újra egy kicsit később (db_busy)',
+    ),
+  )
   site.answer('sos_ping', { ok: false, err: 'sos_stopped' })
   await vi.waitFor(() => expect(status().textContent).toBe('SOS leállítva.'))
 

@@ -128,9 +128,9 @@ test.each([
 test('without anything to show, a refusal is told, and no markup of a proxy', async () => {
   startPage('Zoltán, aki még nem járt itt')
   await load({ ok: false, detail: 'karbantartás' })
-  expect(page.log.textContent).toBe('QX chat hiba: ismeretlen — karbantartás')
+  expect(page.log.textContent).toBe('QX chat hiba: karbantartás')
   await load(new Response('\n<html><h1>502 Bad Gateway</h1></html>', { status: 502 }))
-  expect(page.log.textContent).toBe('QX chat hiba: bad_json')
+  expect(page.log.textContent).toBe('QX chat hiba: a szerver most nem érhető el (bad_json)')
 })
 
 test('members appear under their current names', async () => {

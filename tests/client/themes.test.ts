@@ -188,7 +188,7 @@ describe('the picker', () => {
   })
 
   test.each([
-    [{ ok: false, err: 'forbidden' }, 'forbidden'],
+    [{ ok: false, err: 'forbidden' }, 'ehhez nincs jogod (forbidden)'],
     [{ ok: true, conversation_theme: 'vegyes' }, 'a szerver nem ezt a témát mentette'],
   ])('takes a choice back when the answer is %o', async (answer, reason) => {
     site.answer('conversation_theme_set', answer)

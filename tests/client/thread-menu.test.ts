@@ -159,7 +159,7 @@ test('a mute is passed on to those who show notifications, unless the server kep
   expect(muteChanged).toHaveBeenCalledOnce()
   site.answer('conversation_list_action', { ok: false, err: 'forbidden', detail: 'Nincs jogod.' })
   choose(2, 'archive')
-  expect(await answer('Ok')).toBe('Menü művelet nem sikerült: forbidden — Nincs jogod.')
+  expect(await answer('Ok')).toBe('Menü művelet nem sikerült: Nincs jogod (forbidden)')
 })
 
 test('a group is ended, left, or stays, as the member may', async () => {

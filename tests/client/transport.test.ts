@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { friendGate } from '../../src/core/model/friend-gate.ts'
 import { page } from '../../src/core/page.ts'
+import { reasonOf } from '../../src/core/wire/failure-words.ts'
 import { onSessionEnd } from '../../src/core/wire/session-end.ts'
 import { api, apiForm, kvdQxAbortInflightGetsV707, onAnswer } from '../../src/core/wire/transport.ts'
 import { group, sampleState, site, startPage } from './fixtures.ts'
@@ -101,6 +102,20 @@ test('an upload gets the time that its size needs', async () => {
   expect(second).toBeUndefined()
   await vi.advanceTimersByTimeAsync(10_000)
   expect(second).toMatchObject({ err: 'upload_timeout' })
+
+  site.answer('send', new Response(new ReadableStream()))
+  let third: unknown
+  void apiForm('send', form).then((result) => (third = result))
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(third, 'an answer that stops in its middle').toMatchObject({ err: 'upload_timeout' })
+})
+
+test('members read what a failure means, never what the browser says', async () => {
+  site.answer('rename', new TypeError('Failed to fetch'))
+  const lost = await api('rename')
+  expect(reasonOf(lost)).toBe('nincs kapcsolat a szerverrel (fetch_failed)')
+  expect(reasonOf({ err: 'server_timeout', detail: 'signal is aborted without reason' })).not.toContain('signal')
+  expect(reasonOf({ err: 'valami', detail: 'Ez a név foglalt.' })).toBe('Ez a név foglalt (valami)')
 })
 
 test('a private conversation whose friendship nobody can confirm is not asked about', async () => {

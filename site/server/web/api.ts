@@ -6,7 +6,7 @@ import type { FastifyReply, FastifyRequest } from 'fastify'
 import { noteDevice } from '../accounts/devices.ts'
 import { isBusy } from '../ground/database.ts'
 import { int } from '../ground/fields.ts'
-import { detailOf, Refusal } from '../ground/refusal.ts'
+import { Refusal } from '../ground/refusal.ts'
 import { reportFailure } from '../ground/report.ts'
 import type { Site } from '../ground/site.ts'
 import { type Action, type Answer, StoredFile, type Subject } from '../ground/subject.ts'
@@ -142,11 +142,11 @@ function sendRecord(reply: FastifyReply, status: number, record: Answer): Promis
 /** A refusal speaks for itself; anything else passes, so the client may try again. */
 export function sendFailure(reply: FastifyReply, place: string, failure: unknown): Promise<FastifyReply> {
   if (failure instanceof Refusal) {
-    return sendRecord(reply, 200, { ok: false, err: failure.code, ...detailOf(failure.code), ...failure.fields })
+    return sendRecord(reply, 200, { ok: false, err: failure.code, ...failure.fields })
   }
   reportFailure(place, failure)
   const err = isBusy(failure) ? 'db_busy' : 'server_error'
-  return sendRecord(reply, 500, { ok: false, err, ...detailOf(err), retry: 1 })
+  return sendRecord(reply, 500, { ok: false, err, retry: 1 })
 }
 
 export function sendStoredFile(reply: FastifyReply, { folder, name, headers }: StoredFile): FastifyReply {

@@ -3,6 +3,7 @@ import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
 import type { ApiResult } from '../../core/records.ts'
+import { reasonOf } from '../../core/wire/failure-words.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { sendIntent } from '../box/composer-guards.ts'
 import { giveTextBack } from '../box/drafts.ts'
@@ -45,8 +46,9 @@ export function tellOfRefusal(answer: ApiResult, refused: Refused): void {
     lockConversation(refused.conversation_id, code === 'readonly')
     if (!isMedia) return
   }
-  const reason = (isMedia ? fileReasons : reasons).get(code) ?? (code || 'hiba')
-  const detail = answer.detail || refused.file_name
+  const known = (isMedia ? fileReasons : reasons).get(code)
+  const detail = (known && answer.detail) || refused.file_name
+  const reason = known ?? reasonOf(answer)
   tell(`${isMedia ? 'Fájl küldés hiba' : 'Nem ment el'}: ${reason}${detail ? ` — ${detail}` : ''}`)
 }
 

@@ -1,5 +1,5 @@
 /** Switches settings of the open conversation over, for the menu in its header. */
-import { reasonOf } from '../../core/wire/api-failures.ts'
+import { reasonOf } from '../../core/wire/failure-words.ts'
 import { ask } from '../../core/ask.ts'
 import { chat, conversationById } from '../../core/chat.ts'
 import { kvdAlert, kvdConfirm } from '../../core/layers/dialogs.ts'

@@ -2,7 +2,7 @@
  * Ways for a conversation to leave the member's list: deleted for everybody, left, or cleared for this member alone.
  * Each works on the conversation that it was asked about, whatever is open when the answer comes.
  */
-import { reasonOf } from '../../core/wire/api-failures.ts'
+import { reasonOf } from '../../core/wire/failure-words.ts'
 import { ask } from '../../core/ask.ts'
 import { chat, me } from '../../core/chat.ts'
 import { convTitle } from '../../core/model/conversations.ts'

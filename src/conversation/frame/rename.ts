@@ -1,5 +1,5 @@
 /** Gives the open conversation another name; in a private one it is the member's own name for the other. */
-import { errText } from '../../core/wire/api-failures.ts'
+import { errText } from '../../core/wire/failure-words.ts'
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { convTitle, isWebNotifyConversation } from '../../core/model/conversations.ts'

@@ -2,7 +2,8 @@
  * A load of messages that failed. Who has messages on screen sees nothing of it, and the load is tried again; a notice
  * stands only in an empty log.
  */
-import { failureReason, kvdQxIsOfflineApiError } from '../../core/wire/api-failures.ts'
+import { kvdQxIsOfflineApiError } from '../../core/wire/api-failures.ts'
+import { reasonOf } from '../../core/wire/failure-words.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from '../../core/wire/network.ts'
 import { page } from '../../core/page.ts'
 import type { ApiResult } from '../../core/records.ts'
@@ -27,10 +28,7 @@ export function showLoadFailure({ conversation, full }: Load, answer: ApiResult)
   if (hasRows || !isRepeated) failedAt = Date.now()
   if (hasRows || isRepeated) return
   if (!kvdQxIsOfflineApiError(answer)) {
-    fill(
-      page.log,
-      html`<div class="kvdQxThreadNotice is-error">Nem tölt be a beszélgetés: ${failureReason(answer)}</div>`,
-    )
+    fill(page.log, html`<div class="kvdQxThreadNotice is-error">Nem tölt be a beszélgetés: ${reasonOf(answer)}</div>`)
   } else if (kvdQxIsDefinitelyOfflineV537()) {
     kvdQxKeepUiOnOffline('Nincs internetkapcsolat. Írni tudsz, elküldöm ha visszajött a net.')
   } else {

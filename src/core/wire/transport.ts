@@ -113,11 +113,11 @@ export async function apiForm(action: string, form: FormData): Promise<ApiResult
   }
 }
 
-/** The time runs until the site begins to answer. */
+/** The time runs until the site begins to answer; what it says then is short. */
 async function upload(action: string, form: FormData, timeoutMs: number, abort: AbortController): Promise<string> {
   const options = { ...fresh, method: 'POST', headers: headersFor(action), body: form, signal: abort.signal }
   const response = await inTime(timeoutMs, abort, () => fetch(formAddress(action, form), options))
-  return response.text()
+  return inTime(formTimeoutMs, abort, () => response.text())
 }
 
 /** Gives up every read under way; writes and uploads go on. Answers how many there were. */
