@@ -126,7 +126,9 @@ test('whatever is missing on the way is told, and nothing is called working', as
   const token = newToken()
   app.getFcmToken = () => token
   expect(await press()).toBe('Android push: szerver mentés hiba')
-  expect(dialog()).toContain('Hiba: a szerver most túlterhelt, próbáld újra egy kicsit később (db_busy)\nAndroid engedély: OK')
+  expect(dialog()).toContain(
+    'Hiba: a szerver most túlterhelt, próbáld újra egy kicsit később (db_busy)\nAndroid engedély: OK',
+  )
 
   publish('__PELORIX_NATIVE_FCM_TOKEN', undefined)
   app.getFcmToken = () => ''

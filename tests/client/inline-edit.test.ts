@@ -126,7 +126,7 @@ test('while a text is being saved it is not sent again, and whoever writes on lo
   await late
   expect([box().value, box().placeholder], 'the next edit goes on').toEqual(['ab', 'Üzenet szerkesztése'])
   const told = document.querySelector('.kvdPelorixDialogBody')!.textContent
-  expect(told).toBe('A módosítás mentése nem sikerült: blocked\n\nabc')
+  expect(told).toBe('A módosítás mentése nem sikerült: a beszélgetés nem elérhető (blocked)\n\nabc')
   document.querySelector<HTMLElement>('.kvdPelorixDialogOk')!.click()
 })
 
