@@ -12,8 +12,8 @@ import { KVD_QXCHAT_GIFTS, kvdQxServerGiftsV1, type Gift, type GiftSprite } from
 type GiftFields = Partial<Pick<State, 'gift_allowed_ids' | 'gift_catalog' | 'gift_catalog_version'>>
 
 export const giftFolder = 'assets/gifts/'
-const imageName = /^[a-z0-9][\w.-]{0,94}\.(png|webp|jpe?g|gif)$/i
-const soundName = /^[a-z0-9][\w.-]{0,94}\.(wav|mp3)$/i
+const imageName = /^[a-z0-9][\w.-]{0,95}\.(png|webp|jpe?g|gif)$/i
+const soundName = /^[a-z0-9][\w.-]{0,95}\.(wav|mp3)$/i
 /** A sound that began later would go on after the gift. */
 const latestSound = 0.75
 
@@ -48,6 +48,8 @@ export function kvdQxSyncGiftPermissionsV1(answer: GiftFields | ApiResult): void
   if (!chat.state || !Array.isArray(allowed)) return
   kvdQxApplyGiftCatalogV1(answer)
   if (version && version !== kvdQxGiftCatalogVersionV1) void kvdQxRefreshGiftCatalogV1()
+  // Requests for messages name the catalogue that is here.
+  chat.state.gift_catalog_version = kvdQxGiftCatalogVersionV1
   chat.state.gift_allowed_ids = allowed
   const now = [kvdQxGiftCatalogVersionV1, ...allowed].join()
   if (now === told) return

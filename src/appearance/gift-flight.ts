@@ -170,7 +170,9 @@ function drainingPhoto(photo: PhotoGift): Markup {
 }
 
 const isComplete = ({ size, columns, rows, frame_ends: ends }: Partial<GiftSprite>): boolean =>
-  [size, columns, rows].every((count) => Number(count) > 0) && Array.isArray(ends)
+  [size, columns, rows].every((count) => Number(count) > 0) &&
+  Array.isArray(ends) &&
+  ends.every((end, at) => typeof end === 'number' && end >= (ends[at - 1] ?? 0) && end <= 1)
 
 const spriteWindow = ({ url, size, columns, rows }: GiftSprite): Markup =>
   html`<div class="giftSprite" style="width:${size}px;height:${size}px">

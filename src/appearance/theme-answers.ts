@@ -28,15 +28,17 @@ const afterOpeningMs = 160
 /** Conversations of which the server has told since the page was loaded. */
 const told = new Set<number>()
 
-function take(conversation: number, answer: Told, emptyCounts = num(answer.conversation_theme_updated_at) > 0): void {
+function take(conversation: number, answer: Told, emptyCounts = false): void {
   kvdQxLibraryNoteRevision(answer.theme_library_revision)
   if (answer.conversation_theme === undefined) return
   told.add(conversation)
+  const changedAt = num(answer.conversation_theme_updated_at)
   const isDenied = answer.conversation_theme_denied === 1
   const key = isDenied ? '' : kvdQxThemeNormV238(answer.conversation_theme)
   if (isDenied) kvdQxThemeClearLocalChoiceGuardV287(conversation)
   // An empty theme that was never changed says nothing against the one that the device has kept.
-  else if ((!key && !emptyCounts) || kvdQxThemeShouldIgnoreFetchedV287(conversation, key)) return
+  else if (!key && !changedAt && !emptyCounts) return
+  else if (kvdQxThemeShouldIgnoreFetchedV287(conversation, key, changedAt)) return
   kvdQxThemeCacheSetV239(conversation, key)
 }
 

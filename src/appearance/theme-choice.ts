@@ -27,30 +27,36 @@ interface Choice {
   key: string
   at: number
   lastsMs: number
+  /** When it was changed by the server's clock, in s; 0 while it is being saved. */
+  savedAt: number
 }
 
 /** By conversation. */
 const choices = new Map<number, Choice>()
+/** When the member chose last; it outlives the choice's protection. */
+const chosenAt = new Map<number, number>()
 
-/** The member's own choice holds for so long, unless the server has it earlier. */
-export function kvdQxThemeMarkLocalChoiceV287(conversation: number, key: string, ms: number): void {
-  choices.set(conversation, { key, at: Date.now(), lastsMs: ms })
+/** The member's own choice holds for so long, unless the server has it earlier, or a newer one of somebody else. */
+export function kvdQxThemeMarkLocalChoiceV287(conversation: number, key: string, ms: number, savedAt = 0): void {
+  const at = Date.now()
+  choices.set(conversation, { key, at, lastsMs: ms, savedAt })
+  chosenAt.set(conversation, at)
   kvdQxThemeCacheSetV239(conversation, key)
 }
 
 /** Then what was asked for at that moment is no news. */
-export const wasChosenSince = (conversation: number, time: number): boolean =>
-  (choices.get(conversation)?.at ?? 0) >= time
+export const wasChosenSince = (conversation: number, time: number): boolean => (chosenAt.get(conversation) ?? 0) >= time
 
 export function kvdQxThemeClearLocalChoiceGuardV287(conversation: number): void {
   choices.delete(conversation)
 }
 
-/** Whether what the server says gives way to the member's choice. */
-export function kvdQxThemeShouldIgnoreFetchedV287(conversation: number, key: string): boolean {
+/** Whether what the server says gives way to the member's choice. `changedAt` is by its own clock, in s. */
+export function kvdQxThemeShouldIgnoreFetchedV287(conversation: number, key: string, changedAt: number): boolean {
   const choice = choices.get(conversation)
   if (!choice) return false
-  const holds = choice.key !== key && sinceMs(choice.at) < choice.lastsMs
+  const isNewer = choice.savedAt > 0 && changedAt > choice.savedAt
+  const holds = choice.key !== key && !isNewer && sinceMs(choice.at) < choice.lastsMs
   if (!holds) choices.delete(conversation)
   return holds
 }

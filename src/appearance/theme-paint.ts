@@ -6,13 +6,19 @@
 import { chat } from '../core/chat.ts'
 import { isWebNotifyConversation } from '../core/model/conversations.ts'
 import { whenIdle } from '../core/clock.ts'
+import { turns } from '../core/turns.ts'
 import { kvdQxIsMobileSendLike } from '../core/device/device-platform.ts'
 import { page, qxPageVisible } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, cssUrl, html } from '../core/text.ts'
 import { kvdQxThemeCacheGetV239 } from './theme-choice.ts'
 import { kvdQxLibraryNoteRevision } from './theme-library.ts'
-import { kvdQxThemeImageReadyV685, kvdQxThemePreloadV240, kvdQxThemeVersionedUrlV746 } from './theme-pictures.ts'
+import {
+  isOnDevice,
+  kvdQxThemeImageReadyV685,
+  kvdQxThemePreloadV240,
+  kvdQxThemeVersionedUrlV746,
+} from './theme-pictures.ts'
 
 interface ThemeDescriptor {
   cid: number
@@ -48,7 +54,7 @@ export function kvdQxThemePrepareOpenV690(): void {
 }
 
 const isAtHand = ({ url }: ThemeDescriptor): boolean =>
-  backdrop?.dataset.kvdThemeUrlV686 === url || kvdQxThemeImageReadyV685(url)
+  kvdQxThemeImageReadyV685(url) || backdrop?.dataset.kvdThemeUrlV686 === url
 
 /** Brings the background in line with the open conversation's theme; costs nothing when it is. */
 export async function kvdQxApplyConversationThemeV238(): Promise<void> {
@@ -100,17 +106,29 @@ function mark(isPainted: boolean): void {
   }
 }
 
-/** How many conversations from the top of the list count as the likely next one. */
+/** How many conversations from the top of the list count as the likely next ones. */
 const likely = 4
 
-/** On a large computer the picture that will probably be needed next is loaded while the list is read. */
+/**
+ * Once the list is on screen, the pictures behind its first conversations are decoded, so that these don't open on plain
+ * dark. They come from the device; only a large computer loads one, the likeliest, that isn't there yet.
+ */
 export function kvdQxThemeWarmHomeV686(conversations: readonly Conversation[]): void {
-  if (!isFrugal()) whenIdle(() => chat.current || !qxPageVisible() || warm(conversations.slice(0, likely)), 5000, 2500)
+  whenIdle(() => void warm(conversations.slice(0, likely)), 1000, 300)
 }
 
-function warm(conversations: Conversation[]): void {
-  const [theme] = conversations.flatMap((each) => kvdQxThemeSpecForConversationV686(each.id, each) ?? [])
-  if (theme && !isAtHand(theme)) void kvdQxThemePreloadV240(theme.url)
+const warmings = turns()
+
+async function warm(conversations: Conversation[]): Promise<void> {
+  const isNewest = warmings.begin()
+  const themes = conversations.flatMap((each) => kvdQxThemeSpecForConversationV686(each.id, each) ?? [])
+  for (const [at, theme] of themes.entries()) {
+    if (isAtHand(theme)) continue
+    const mayLoad = at === 0 && !isFrugal()
+    if (!mayLoad && !(await isOnDevice(theme.url))) continue
+    if (chat.current || !qxPageVisible() || !isNewest()) return
+    await kvdQxThemePreloadV240(theme.url)
+  }
 }
 
 function isFrugal(): boolean {

@@ -11,7 +11,7 @@ import { onNewIntent } from '../core/model/intent.ts'
 import { doors } from '../core/later.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { onSessionEnd } from '../core/wire/session-end.ts'
-import { build, fill, html, type Markup } from '../core/text.ts'
+import { build, fill, html, num, type Markup } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { kvdQxLibraryCategories, kvdQxThemeItemsForCategoryV250 } from './theme-albums.ts'
@@ -197,19 +197,22 @@ async function kvdQxSetConversationThemeV238(key: string): Promise<void> {
   show(conversation, wanted, savingMs)
 
   const request = { conversation_id: conversation, theme_key: wanted }
-  const answer = await api<{ conversation_theme: string }>('conversation_theme_set', request)
+  const answer = await api<{ conversation_theme: string; conversation_theme_updated_at: number }>(
+    'conversation_theme_set',
+    request,
+  )
   isSaving = false
   const saved = kvdQxThemeNormV238(answer.conversation_theme ?? wanted)
   const problem = answer.ok ? wanted && wanted !== saved && 'a szerver nem ezt a témát mentette' : reasonOf(answer)
-  show(conversation, problem ? before : saved, savedMs)
+  show(conversation, problem ? before : saved, savedMs, num(answer.conversation_theme_updated_at))
   if (problem) {
     kvdQxThemeClearLocalChoiceGuardV287(conversation)
     void kvdAlert(`Téma mentése nem sikerült: ${problem}`)
   } else if (conversation === chat.current) kvdQxCloseThemePickerV238()
 }
 
-function show(conversation: number, key: string, ms: number): void {
-  kvdQxThemeMarkLocalChoiceV287(conversation, key, ms)
+function show(conversation: number, key: string, ms: number, savedAt?: number): void {
+  kvdQxThemeMarkLocalChoiceV287(conversation, key, ms, savedAt)
   void kvdQxApplyConversationThemeV238()
   markChosen()
 }

@@ -45,7 +45,22 @@ const isLoaded = (picture: HTMLImageElement): boolean => picture.complete && pic
 /** Whether a picture can be shown at once. */
 export function kvdQxThemeImageReadyV685(address: string): boolean {
   const picture = pictures.get(address)
-  return picture !== undefined && isLoaded(picture)
+  if (!picture || !isLoaded(picture)) return false
+  // It is about to be shown: the others go first.
+  pictures.delete(address)
+  pictures.set(address, picture)
+  return true
+}
+
+/** Pictures that were looked for in vain: an opening loads them. */
+const elsewhere = new Set<string>()
+
+/** Whether the browser has kept a picture, so that it costs no request. */
+export async function isOnDevice(address: string): Promise<boolean> {
+  if (elsewhere.has(address)) return false
+  const kept = await fetch(address, { mode: 'same-origin', cache: 'only-if-cached' }).catch(() => undefined)
+  if (!kept?.ok) elsewhere.add(address)
+  return Boolean(kept?.ok)
 }
 
 /** Answers whether the picture can be shown. A slow one goes on loading: it is there the next time. */

@@ -78,6 +78,7 @@ describe('the server’s gifts', () => {
     const sound = { url: address('csengo.mp3'), at: 0.75 }
     expect(kvdQxGiftById('bell')).toMatchObject({ icon: '🎁', preview: address('csengo.webp'), sound })
     expect([kvdQxGiftById('beer')!.name, kvdQxGiftById('empty')]).toEqual(['Sör', null])
+    expect(chat.state!.gift_catalog_version).toBe(version)
     // Its icon is a text, whatever it holds.
     expect(button().querySelector('.kvdQxQuickGiftBtnVis')!.textContent).toBe(cake.icon)
   })

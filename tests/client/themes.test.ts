@@ -181,8 +181,14 @@ describe('the picker', () => {
     // An older state is still under way.
     tell('')
     expect(shown()).toBe('dark_leaves')
-    save({ ok: true, conversation_theme: 'dark_leaves' })
+    const saved = now()
+    save({ ok: true, conversation_theme: 'dark_leaves', conversation_theme_updated_at: saved })
     await vi.waitFor(() => expect(isOpen()).toBe(false))
+    tell('googly', { conversation_theme_updated_at: saved - 1 })
+    expect(shown()).toBe('dark_leaves')
+    // Somebody else has chosen right after.
+    tell('neon_city', { conversation_theme_updated_at: saved + 1 })
+    await vi.waitFor(() => expect(shown()).toBe('neon_city'))
     const sent = site.asked('conversation_theme_set').map(({ body }) => body)
     expect(sent).toEqual([expect.objectContaining({ conversation_id: cid, theme_key: 'dark_leaves' })])
   })

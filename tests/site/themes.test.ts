@@ -34,7 +34,10 @@ test('members choose from the library, and everybody in the conversation learns 
   for (const key of ['toString', '../sky_garden', `bg_${'0'.repeat(24)}`, 'qpn_pool_f1d9']) {
     expect(await set(anna!, cid, key), key).toMatchObject({ err: 'bad_theme' })
   }
-  expect((await set(anna!, cid, '')).conversation_theme_updated_at).toBeGreaterThan(0)
+  // Of changes within a second everybody believes the last.
+  const times: number[] = []
+  for (const key of ['googly', 'vegyes', '']) times.push((await set(anna!, cid, key)).conversation_theme_updated_at)
+  expect(times).toEqual([...new Set(times)].sort())
   socket.close()
 })
 

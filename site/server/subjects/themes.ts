@@ -57,8 +57,14 @@ function setTheme(site: Site, { caller, fields }: Request): Answer {
   const isAllowed = key === '' || isPublicTheme(key) || (key === privateThemeKey && maySeePrivateThemes(caller.name))
   if (!isAllowed) throw new Refusal('bad_theme')
   db.write(() => {
-    // A removal has its time too: clients keep what they have against an empty answer without one.
-    db.run('UPDATE conversations SET theme = ?, theme_updated_at = ? WHERE id = ?', key, nowSeconds(), id)
+    // A removal has its time too: clients keep what they have against an empty answer without one. Of two changes
+    // within a second the later one has the later time, so that everybody ends with the same.
+    db.run(
+      'UPDATE conversations SET theme = ?, theme_updated_at = max(?, theme_updated_at + 1) WHERE id = ?',
+      key,
+      nowSeconds(),
+      id,
+    )
     hub.announce({ kind: 'state', cid: id }, memberIdsOf(db, id))
   })
   return { conversation_id: id, ...themeOf(placeOf(site, caller, id), caller.name) }
