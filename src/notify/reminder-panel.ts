@@ -124,7 +124,11 @@ async function save(): Promise<void> {
   await refreshEvents()
 }
 
-const refusals: Record<string, string> = { past_time: 'Ez már elmúlt.', empty_note: 'Jegyzet kell.' }
+const refusals: Record<string, string> = {
+  past_time: 'Ez már elmúlt.',
+  empty_note: 'Jegyzet kell.',
+  too_many_reminders: 'Túl sok emlékeztetőd vár már. Törölj előbb néhányat.',
+}
 
 /** The browser's question may stay open for ever: the reminder doesn't wait for its answer. */
 function askForNotifications(): void {

@@ -187,6 +187,7 @@ test('a reminder is saved with the time of this device, whatever becomes of the 
 
   for (const [err, text] of [
     ['past_time', 'Ez már elmúlt.'],
+    ['too_many_reminders', 'Túl sok emlékeztetőd vár már. Törölj előbb néhányat.'],
     ['empty_note', 'Jegyzet kell.'],
     ['db_busy', 'Mentés hiba: a szerver most túlterhelt, próbáld újra egy kicsit később (db_busy)'],
   ]) {

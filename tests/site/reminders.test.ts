@@ -69,6 +69,13 @@ test('a closed chat is told by a push, muted or not', async () => {
   expect((await bence.api('reminders')).reminders[0].sent_at).toBeGreaterThan(0)
 })
 
+test('some hundred can wait for a member, no more', async () => {
+  const reka = await site.signIn('Réka')
+  const save = () => reka.api('save_reminder', { note: 'Még egy', remind_at: now() + 3600 })
+  const answers = await Promise.all(Array.from({ length: 310 }, save))
+  expect(answers.filter(({ err }) => err === 'too_many_reminders')).toHaveLength(10)
+})
+
 test('a linked calendar has the reminders, too, and its key stays secret', async () => {
   const { url } = await anna.api('gcal_auth_url')
   const asked = new URL(url).searchParams

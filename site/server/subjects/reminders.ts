@@ -14,6 +14,8 @@ import { pushDirectly } from '../push/direct-push.ts'
 import { subscriptionsOf } from '../push/push.ts'
 
 const longestNote = 500
+/** Still to come, of one member. */
+const mostOpen = 300
 /** A time that has just passed is still taken. */
 const pastSeconds = 60
 /** Old ones end the list. */
@@ -45,6 +47,9 @@ export const reminders: Subject = {
       email TEXT NOT NULL,
       token TEXT NOT NULL
     )`,
+    // Whoever looks for due ones finds whose they are without reading each.
+    'DROP INDEX reminders_to_come',
+    'CREATE INDEX reminders_to_come ON reminders (remind_at, member_id) WHERE sent_at = 0',
   ],
 
   actions: {
@@ -105,13 +110,16 @@ function handOut({ db }: Site, { caller, visible }: Request): Answer {
   })
 }
 
+/** Members without pushes hear of theirs when they open the chat: until then nobody looks at them. */
 function pushDue(site: Site): void {
   const { db } = site
   const due = db.all(
-    'SELECT id, member_id, note FROM reminders WHERE sent_at = 0 AND remind_at <= ? ORDER BY remind_at, id',
+    `SELECT id, member_id, note FROM reminders WHERE sent_at = 0 AND remind_at <= ?
+       AND member_id IN (SELECT member_id FROM push_addresses WHERE ended = '')
+     ORDER BY remind_at, id LIMIT ?`,
     nowSeconds() - pushAfterSeconds,
+    mostOpen,
   )
-  // Without a push it waits for the chat to be opened.
   const told = due.filter(({ id, member_id, note }) =>
     pushDirectly(site, member_id, { kind: 'reminder', id }, () =>
       db.get('SELECT 1 FROM reminders WHERE id = ?', id)
@@ -133,6 +141,8 @@ async function save(site: Site, { caller, fields }: Request): Promise<Answer> {
   const remindAt = int(fields, 'remind_at') || siteTime(text(fields, 'date'), text(fields, 'time'))
   if (!note) throw new Refusal('empty_note')
   if (remindAt < nowSeconds() - pastSeconds) throw new Refusal('past_time')
+  const { open } = db.get('SELECT count(*) AS open FROM reminders WHERE member_id = ? AND sent_at = 0', caller.id)!
+  if (open >= mostOpen) throw new Refusal('too_many_reminders')
   const { id } = db.run(
     'INSERT INTO reminders (member_id, remind_at, note) VALUES (?, ?, ?)',
     caller.id,
