@@ -40,6 +40,34 @@ test('every question to the api gets a record, whatever it is', async () => {
   expect(await anna.api('', {}, 'GET')).toMatchObject({ me: 'Anna' })
 })
 
+/** A million accents on one letter: bringing them into their order takes minutes. */
+const accents = `a${'\u0301\u0323'.repeat(200_000)}`
+
+test('no single request keeps the site busy', async () => {
+  const login = (name: string, password: string) =>
+    fetch(`${site.address}/chat/`, {
+      method: 'POST',
+      headers: { Origin: site.address },
+      body: new URLSearchParams({ name: name.slice(0, 170_000), password: password.slice(0, 170_000) }),
+    })
+  expect((await login(accents, 'titok')).status).toBe(401)
+  expect((await login('Anna', accents)).status).toBe(401)
+  expect(await anna.api('create_group', { members: [accents, 'Bence'] })).toMatchObject({ err: 'not_found' })
+  expect(await anna.api('save_profile', { name: accents })).toMatchObject({ err: 'bad_display_name' })
+  expect(await anna.api('create_group', { name: accents, members: ['Bence', 'Réka'] })).toMatchObject({ ok: true })
+})
+
+test('a form of long fields is refused before it fills the memory', async () => {
+  for (const [count, length] of [
+    [1, 70_000],
+    [20, 60_000],
+  ] as const) {
+    const form = new FormData()
+    for (let n = 0; n < count; n++) form.set(`mező${n}`, 'x'.repeat(length))
+    expect(await anna.api('send', form)).toMatchObject({ ok: false, err: 'too_big' })
+  }
+})
+
 test('what another site makes a browser post does nothing', async () => {
   for (const origin of ['https://elsewhere.example', 'null', '']) {
     const answer = await post('/chat/?api=chat_font_size_set', '{"size":2}', { Origin: origin })

@@ -99,6 +99,8 @@ test('a story reaches its audience and nobody else, also when that changes', asy
   }
 })
 
+const middle = { x: 0.5, y: 0.5, scale: 1, rotation: 0 }
+
 test('refuses what is no story, and audiences of strangers', async () => {
   const files = () => readdirSync(join(site.dataFolder, 'uploads')).length
   const before = [files(), (await listed(anna)).length]
@@ -108,7 +110,9 @@ test('refuses what is no story, and audiences of strangers', async () => {
     [{ audience: 'only', members: ['Bence', 'Nobody'] }, 'invalid_audience_members'],
     [{ audience: 'except', members: ['Anna'] }, 'invalid_audience_members'],
     [{ audience: 'except' }, 'invalid_audience_members'],
-    [{ overlays: [...'🙂'.repeat(17)].map((text) => ({ kind: 'emoji', text })) }, 'bad_request'],
+    [{ overlays: [...'🙂'.repeat(17)].map((text) => ({ kind: 'emoji', text, ...middle })) }, 'bad_request'],
+    [{ overlays: [{ kind: 'text', text: 'x'.repeat(241), ...middle }] }, 'bad_request'],
+    [{ overlays: [{ kind: 'text', text: 'Sehol' }] }, 'bad_request'],
   ]
   for (const [draft, err] of refused) expect(await create(anna, draft), err).toEqual({ ok: false, err })
   expect([files(), (await listed(anna)).length]).toEqual(before)
@@ -177,7 +181,10 @@ test('who hides or blocks shares no stories in either direction', async () => {
 
 test('its file plays from anywhere, has a still, and can be saved', async () => {
   const overlays = [{ kind: 'text', text: 'Szia!', x: 0.5, y: 0.25, scale: 1, rotation: -4, font: 'neon' }]
-  const story = await storyOf(anna, { content: film, poster: photo, overlays })
+  const nested = JSON.parse('['.repeat(4000) + ']'.repeat(4000))
+  const more = { color: 'red;position:fixed', nested }
+  const sent = overlays.map((layer) => ({ ...layer, ...more }))
+  const story = await storyOf(anna, { content: film, poster: photo, overlays: sent })
   expect(story).toMatchObject({ owner: 'Anna', kind: 'video', overlays })
   expect((await listed(bence))[0]).toEqual({
     id: story.id,

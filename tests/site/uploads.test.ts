@@ -1,9 +1,19 @@
-import { mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { anna, bence, reka, shareSite, site, until, type Answer } from './server.ts'
 
-shareSite()
+/** Runs in the server's process before it: the disk is nearly full as long as the data folder says so. */
+const fillableDisk = `
+  import { existsSync } from 'node:fs'
+  import files from 'node:fs/promises'
+  import { syncBuiltinESMExports } from 'node:module'
+  const { statfs } = files
+  files.statfs = async (folder) =>
+    existsSync(process.env.CHAT_DATA + '/nearly-full') ? { bavail: 1000, bsize: 4096, blocks: 1e6 } : statfs(folder)
+  syncBuiltinESMExports()`
+
+shareSite({ env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fillableDisk)}` } })
 
 /** Of Anna and Bence. */
 let cid: number
@@ -107,6 +117,17 @@ test('refuses what nobody should open, and what is too big only after taking all
   expect(await upload(tooBig, 'film.webm', 'video/webm')).toEqual({ ok: false, err: 'file_too_big' })
   expect(stored()).toEqual(before)
   expect(readdirSync(join(site.dataFolder, 'temporary'))).toEqual([])
+})
+
+test('while the disk is nearly full, texts go on and files are refused with a word', async () => {
+  const sign = join(site.dataFolder, 'nearly-full')
+  writeFileSync(sign, '')
+  const before = stored()
+  expect(await upload(film, 'film.webm')).toMatchObject({ err: 'disk_full', detail: expect.stringContaining('hely') })
+  expect([stored(), readdirSync(join(site.dataFolder, 'temporary'))]).toEqual([before, []])
+  expect(await anna.api('send', { conversation_id: cid, body: 'Szöveg' })).toMatchObject({ ok: true })
+  rmSync(sign)
+  expect(await upload(film, 'film.webm')).toMatchObject({ ok: true })
 })
 
 test('a voice message keeps its length and plays from anywhere', async () => {

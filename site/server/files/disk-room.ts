@@ -6,6 +6,7 @@ const reservedBytes = 500 * 1024 * 1024
 
 /** `folder`: any that lies on the disk in question. */
 export async function hasRoomForFiles(folder: string): Promise<boolean> {
-  const { bavail, bsize } = await statfs(folder)
-  return bavail * bsize > reservedBytes
+  const { bavail, bsize, blocks } = await statfs(folder)
+  // Some disks don't say how large they are.
+  return blocks === 0 || bavail * bsize > reservedBytes
 }

@@ -15,12 +15,13 @@ import type { Caller, Site } from '../ground/site.ts'
 import { type Action, type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
 import { memberIdByName, memberNames, strangersTo } from '../members/members.ts'
 import { lastExpiry, ownStory, storiesFor, storyFor } from '../stories/story-access.ts'
+import { layerIn } from '../stories/story-layers.ts'
 import { noteView, reactionsAfter, viewersOf } from '../stories/story-answers.ts'
 import { asDownload } from './uploads.ts'
 
 export const stories: Subject = {
   migrations: [
-    // kind: "image" or "video". overlays: the texts and emojis over the picture, as their maker's client wrote them.
+    // kind: "image" or "video". overlays: the texts and emojis over the picture, as a JSON list.
     // acknowledged: of how many views the owner knows, null while they have never looked. reaction_cursor: the last row
     // of story_reactions; it stays when the member behind that row has gone.
     `CREATE TABLE stories (
@@ -143,14 +144,12 @@ const kindOf = ({ mime }: FileType): 'image' | 'video' | '' =>
   mime.startsWith('video/') ? 'video' : /^image\/(?!heic|tiff)/.test(mime) ? 'image' : ''
 
 const mostOverlays = 16
-const longestOverlays = 32_000
 
-/** They go to everybody's list as they came. */
 function overlaysIn(fields: Request['fields']): string {
-  const overlays = has(fields, 'overlays') ? list(fields, 'overlays') : []
-  const written = JSON.stringify(overlays)
-  if (overlays.length > mostOverlays || written.length > longestOverlays) throw new Refusal('bad_request')
-  return written
+  const sent = has(fields, 'overlays') ? list(fields, 'overlays') : []
+  const layers = sent.slice(0, mostOverlays).map(layerIn)
+  if (sent.length > mostOverlays || layers.includes(null)) throw new Refusal('bad_request')
+  return JSON.stringify(layers)
 }
 
 interface StoryDraft {
