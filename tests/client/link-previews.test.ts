@@ -45,17 +45,17 @@ test('a card shows what its message and its link tell by themselves', () => {
     picture: new URL(`media.php?preview=${'a'.repeat(40)}.webp`, location.href).href,
     isFilm: false,
   })
+  // A foreign picture would tell its site who reads the message.
   expect(cardOf({ body: 'https://a.hu/b.webp' })).toMatchObject({
-    picture: 'https://a.hu/b.webp',
+    picture: undefined,
     words: ['a.hu', 'a.hu', undefined],
   })
   expect(cardOf({ body: 'https://zene.hu/watch.php?file=Egy dal' }).picture).toBe(
     'https://zene.hu/videok1/thumbnails/Egy%20dal.jpg',
   )
   expect(cardOf({ body: 'https://youtu.be/abc' })).toMatchObject({
-    picture: 'https://i.ytimg.com/vi/abc/hqdefault.jpg',
-    isFilm: true,
-    classes: 'has-thumb needs-meta is-youtube',
+    picture: undefined,
+    classes: 'needs-meta is-youtube',
   })
   expect(cardOf({ body: 'https://tv.hu/#/watch?v=abc' }).picture).toBe('https://kep.tv.hu/vi/abc/hqdefault.jpg')
   const instagram = { link_title: 'Bejelentkezés', link_image: '/assets/social_preview_instagram.svg?2' }

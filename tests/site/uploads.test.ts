@@ -119,11 +119,11 @@ test('refuses what nobody should open, and what is too big only after taking all
   expect(readdirSync(join(site.dataFolder, 'temporary'))).toEqual([])
 })
 
-test('while the disk is nearly full, texts go on and files are refused with a word', async () => {
+test('while the disk is nearly full, texts go on and files are refused', async () => {
   const sign = join(site.dataFolder, 'nearly-full')
   writeFileSync(sign, '')
   const before = stored()
-  expect(await upload(film, 'film.webm')).toMatchObject({ err: 'disk_full', detail: expect.stringContaining('hely') })
+  expect(await upload(film, 'film.webm')).toMatchObject({ ok: false, err: 'disk_full' })
   expect([stored(), readdirSync(join(site.dataFolder, 'temporary'))]).toEqual([before, []])
   expect(await anna.api('send', { conversation_id: cid, body: 'Szöveg' })).toMatchObject({ ok: true })
   rmSync(sign)

@@ -6,6 +6,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { rename, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { unescape } from 'node:querystring'
+import { youtubeFilm } from '../../../src/core/model/youtube.ts'
 import { oneLine } from '../conversations/message-text.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
@@ -54,21 +55,29 @@ export function previewOf(site: Site, memberId: number, url: string): Promise<Pr
 
 async function buildPreview(site: Site, url: string, signal: AbortSignal): Promise<Preview> {
   if (!URL.canParse(url)) throw new NothingThere()
-  const found = await fetchForeign(url, ['text/html', 'application/xhtml', 'application/pdf', 'image/'], signal)
+  const film = youtubeFilm(new URL(url))
+  const types = ['text/html', 'application/xhtml', 'application/pdf', 'image/']
+  const found = await fetchForeign(url, types, signal).catch((failure) => {
+    // The portal often asks machines for more than they can give, but a film's picture has an address of its own.
+    if (film) return null
+    throw failure
+  })
   // Neither what the page calls itself nor where it led us: it could send us to a bank, and members elsewhere.
   const host = new URL(url).hostname.replace(/^www\./, '')
-  if (!found.type.includes('html')) {
+  if (found && !found.type.includes('html')) {
     const title = oneLine(unescape(basename(new URL(found.url).pathname)), 200) || host
     return { title, description: '', site: host, image: await keepPicture(site, found) }
   }
-  const { title, description, picture } = summaryOf(found)
-  const image = picture
-    ? await fetchForeign(picture, ['image/'], signal)
-        .then((file) => keepPicture(site, file))
-        .catch(() => '')
-    : ''
+  const { title = '', description = '', picture = '' } = found ? summaryOf(found) : {}
+  const image = await keptPicture(site, film ? `https://i.ytimg.com/vi/${film}/hqdefault.jpg` : picture, signal)
   if (!title && !image) throw new NothingThere()
   return { title, description, site: host, image }
+}
+
+async function keptPicture(site: Site, address: string, signal: AbortSignal): Promise<string> {
+  if (!address) return ''
+  const kept = fetchForeign(address, ['image/'], signal).then((file) => keepPicture(site, file))
+  return kept.catch(() => '')
 }
 
 /** Answers its address; '' for what is no picture that browsers show. The same picture is kept once. */

@@ -148,8 +148,8 @@ export function sendPage(reply: FastifyReply, page: string, realtimeUrl = ''): P
 }
 
 /**
- * Only the scripts that this page was made with may run, and what the app adds to it. Pictures come from everywhere:
- * links have previews.
+ * Only the scripts that this page was made with may run, and what the app adds to it. Pictures come from here alone:
+ * a foreign site would learn who reads, and when.
  */
 function contentRules(page: string, realtimeUrl: string): string {
   const texts = [...page.matchAll(/<script>([^]*?)<\/script>/g)].map(([, text = '']) => text)
@@ -161,7 +161,7 @@ function contentRules(page: string, realtimeUrl: string): string {
     // The camera's effects find faces and people with WebAssembly.
     `script-src 'self' 'wasm-unsafe-eval' ${scripts.join(' ')}`,
     `style-src 'self' 'unsafe-inline'`,
-    `img-src 'self' data: blob: https:`,
+    `img-src 'self' data: blob:`,
     `font-src 'self' data:`,
     `media-src 'self' data: blob:`,
     `connect-src 'self' data: blob: ${realtimeUrl}`,

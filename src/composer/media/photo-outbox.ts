@@ -130,6 +130,7 @@ const reasons = new Map([
   ['too_big', 'túl nagy a fájl'],
   ['bad_type', 'nem támogatott fájltípus'],
   ['server_upload_limit', 'a fájl túllépi a feltöltési határt'],
+  ['disk_full', 'a szerveren most nincs hely új fájlnak'],
   ['forbidden', 'ide már nem küldhetsz képet'],
   ['blocked', 'a beszélgetés nem elérhető'],
   ['photo_account_changed', 'megváltozott a bejelentkezés'],

@@ -3,6 +3,7 @@
  * tell strangers nothing about a page, so its card says only where it leads. The community's own sites are named by
  * the page.
  */
+import { filmIdIn, isYoutube, youtubeFilm } from '../../core/model/youtube.ts'
 import { pageGlobal } from '../../core/page.ts'
 import { trimmed } from '../../core/text.ts'
 import { webAddress } from '../../core/web-address.ts'
@@ -36,13 +37,11 @@ export const hostOf = (url: URL): string => url.hostname.replace(/^www\./, '')
 const isOrBelow = (host: string, site: string | undefined): boolean =>
   Boolean(site) && (host === site || host.endsWith(`.${site}`))
 
-const isYoutube = (url: URL): boolean => isOrBelow(hostOf(url), 'youtube.com')
-const isYoutubeShort = (url: URL): boolean => hostOf(url) === 'youtu.be'
 const isVideoSite = (url: URL): boolean => hostOf(url) === siteHosts().videoHost
 
 export function qxIsYoutubeUrl(link: string | undefined): boolean {
   const url = webAddress(link)
-  return url !== null && (isYoutube(url) || isYoutubeShort(url))
+  return url !== null && isYoutube(url)
 }
 
 export function qxIsTalvenorTvUrl(link: string | undefined): boolean {
@@ -54,35 +53,32 @@ export function qxIsTalvenorTvUrl(link: string | undefined): boolean {
 export function qxYoutubeIdFromUrl(link: string | undefined): string {
   const url = webAddress(link)
   if (!url) return ''
-  if (isVideoSite(url)) return idInFragment(url.hash) || idIn(url.searchParams.get('v'))
-  const [, kind = '', id] = url.pathname.split('/')
-  if (isYoutubeShort(url)) return idIn(kind)
-  if (!isYoutube(url)) return ''
-  return idIn(url.searchParams.get('v')) || (/^(?:shorts|embed|live)$/i.test(kind) ? idIn(id) : '')
+  if (isVideoSite(url)) return idInFragment(url.hash) || filmIdIn(url.searchParams.get('v'))
+  return youtubeFilm(url)
 }
-
-const idIn = (text: string | null | undefined): string => /^[\w-]*/.exec(text ?? '')![0]
 
 /** The site's own portal keeps its pages behind the "#". */
 function idInFragment(hash: string): string {
   const [route = '', ...parameters] = hash.replace(/^#\/{0,2}/, '').split('?')
-  const id = route.toLowerCase() === 'watch' ? idIn(new URLSearchParams(parameters.join('?')).get('v')) : ''
+  const id = route.toLowerCase() === 'watch' ? filmIdIn(new URLSearchParams(parameters.join('?')).get('v')) : ''
   return id || (/(?:^#|\/)shorts\/([\w-]{6,32})(?=$|[?&/])/i.exec(hash)?.[1] ?? '')
 }
 
-/** The picture that a link has by itself, "" for none. */
+/**
+ * The picture that a link to this site or the community's own has by itself, "" for none. Foreign ones come through the
+ * site alone: whoever sent the link would learn from where, and when, each member reads it.
+ */
 export function directThumbnail(link: string): string {
   const url = webAddress(link)
   if (!url) return ''
-  if (/\.(?:png|jpe?g|gif|webp|avif)$/i.test(url.pathname)) return link
+  if (url.origin === location.origin && /\.(?:png|jpe?g|gif|webp|avif)$/i.test(url.pathname)) return link
   const { musicHost, videoThumbHost } = siteHosts()
   if (isOrBelow(hostOf(url), musicHost) && url.pathname === '/watch.php') {
     const file = (url.searchParams.get('file') ?? '').replace(/\s+/g, ' ').trim()
     if (file) return `${url.origin}/videok1/thumbnails/${encodeURIComponent(file)}.jpg`
   }
-  const id = qxYoutubeIdFromUrl(link)
-  const host = isVideoSite(url) ? videoThumbHost : 'i.ytimg.com'
-  return id && host ? `https://${host}/vi/${encodeURIComponent(id)}/hqdefault.jpg` : ''
+  const id = isVideoSite(url) && qxYoutubeIdFromUrl(link)
+  return id && videoThumbHost ? `https://${videoThumbHost}/vi/${encodeURIComponent(id)}/hqdefault.jpg` : ''
 }
 
 export function kvdQxSocialPreviewKind(link: string | undefined): SocialKind {
