@@ -28,7 +28,8 @@ export function startDesk(desk: HTMLElement): void {
     input.value = ''
   })
   part('Open').addEventListener('click', () => {
-    window.open('/chat/?app=android', 'kvd-phone', 'popup,width=412,height=892')
+    // The form's answer comes into this window.
+    window.open('', 'kvd-phone', 'popup,width=412,height=892')
   })
   part('Forget').addEventListener('click', forgetCalls)
   send({})

@@ -28,8 +28,12 @@ export const phonePage = (): string =>
             <label class="running wide">
               Fotó vagy videó a galériába<input type="file" id="phonePictures" accept="image/*,video/*" multiple />
             </label>
-            <button type="button" id="phoneOpen" class="wide">Chat megnyitása</button>
-            <a class="running" href="/chat/?app=browser">Elég volt: legyen újra böngésző</a>
+            <form method="post" target="kvd-phone" class="start">
+              <button id="phoneOpen" class="wide" name="app" value="android">Chat megnyitása</button>
+            </form>
+            <form method="post" class="running">
+              <button class="end" name="app" value="browser">Elég volt: legyen újra böngésző</button>
+            </form>
           </section>
           <section class="calls" aria-labelledby="phoneCallsTitle">
             <div class="top">
@@ -55,7 +59,7 @@ const sheet = `
     padding: 24px 18px 18px; border-radius: 38px; background: #17181c; border: 1px solid #2c2e35;
     box-shadow: 0 24px 60px #0008 }
   .top { display: flex; flex-wrap: wrap; gap: 2px 12px; align-items: baseline; justify-content: space-between }
-  .top p, .empty, .row > span:first-child, ol:empty::before, a { color: #9a9da8 }
+  .top p, .empty, .row > span:first-child, ol:empty::before { color: #9a9da8 }
   #phoneShade { display: grid; gap: 8px; min-height: 92px; align-content: start; padding: 10px; border-radius: 20px;
     background: #0e0f12 }
   .empty { padding: 8px }
@@ -76,8 +80,9 @@ const sheet = `
   .wide { text-align: center }
   .wide input { position: absolute; width: 1px; opacity: 0 }
   #phoneOpen { padding: 12px; background: #3b6fe0; color: #fff; font-weight: 600 }
-  a { text-align: center; font-size: 13px }
-  main:not(.is-running) :is(.running, #phoneSwitches), .is-running #phoneOpen { display: none }
+  form { display: grid }
+  .end { background: none; color: #9a9da8; text-decoration: underline; font-size: 13px }
+  main:not(.is-running) :is(.running, #phoneSwitches), .is-running .start { display: none }
   ol { list-style: none; margin: 14px 0 0; padding: 0; display: grid; gap: 1px; border-radius: 14px; overflow: hidden }
   ol:empty::before { content: 'Még semmit.' }
   li { display: grid; grid-template-columns: minmax(0, 1fr) auto; gap: 2px 12px; padding: 9px 14px; background: #17181c }

@@ -74,7 +74,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
   installMemberFiles(app, site, all)
   installCalendarReturn(app, site)
   installRealtime(app, site)
-  installSocket(app, site, '/phone/pushes', connectPhone)
+  if (site.settings.simulatedPhone) installSocket(app, site, '/phone/pushes', connectPhone)
   return app
 }
 

@@ -51,8 +51,9 @@ export async function rememberWindow(id: string, shown: Shown): Promise<void> {
   await remember()
 }
 
-export async function leaveNotificationsToApp(): Promise<void> {
+export async function leaveNotificationsToApp(nativeOnly: boolean): Promise<void> {
   const known = await memory()
-  known.nativeOnly = true
+  if (known.nativeOnly === nativeOnly) return
+  known.nativeOnly = nativeOnly
   await remember()
 }

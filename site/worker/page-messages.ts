@@ -16,7 +16,7 @@ const duties: Record<string, (fields: Fields, windowId: string) => Promise<void>
   KVD_QXCHAT_CLEAR_NOTIFICATIONS: ({ conversation_id }) => clearNotifications(num(conversation_id)),
   KVD_QXCHAT_CACHE_AVATARS_V721: ({ urls }) => keepAvatars(urls),
   KVD_QXCHAT_CLEAR_AUTH_SHELL: forgetShell,
-  KVD_QXCHAT_NATIVE_FCM_ONLY: leaveNotificationsToApp,
+  KVD_QXCHAT_NATIVE_FCM_ONLY: ({ enabled }) => leaveNotificationsToApp(num(enabled) === 1),
 }
 
 export async function receiveFromPage({ data, source }: PageMessageEvent): Promise<void> {

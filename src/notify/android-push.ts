@@ -18,7 +18,7 @@ import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 import { kvdQxSaveNativeFcmToken } from './android-push-token.ts'
 import { noTokenText, notSavedText, onlyInApp, summaryText, type Facts } from './android-push-words.ts'
-import { kvdQxDisableWebPushForNativeAndroid } from './android-web-push.ts'
+import { kvdQxDisableWebPushForNativeAndroid, takeNotificationsBack } from './android-web-push.ts'
 import { kvdQxSetPushButtonStateV769 } from './push-bell.ts'
 import { onReturn } from '../core/wake.ts'
 
@@ -47,7 +47,7 @@ const askedForMs = 1300
 const checks = turns()
 
 export function installAndroidPush(): void {
-  if (!kvdQxAndroidWebPushForbidden()) return
+  if (!kvdQxAndroidWebPushForbidden()) return takeNotificationsBack()
   const save = () => void kvdQxSaveNativeFcmToken(appFact('token'))
   addEventListener('PelorixNativePushToken', () => {
     save()

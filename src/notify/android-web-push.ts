@@ -7,7 +7,7 @@ import { kvdQxAndroidWebPushForbidden, kvdQxPushMenuPlatformV769 } from '../core
 import { tryRemember } from '../core/device/device-store.ts'
 import { guardAsync } from '../core/guard.ts'
 import { pageGlobal, publish } from '../core/page.ts'
-import { kvdQxPostToAllServiceWorkersV635 } from '../core/wire/service-worker.ts'
+import { kvdQxPostToAllServiceWorkersV635, tellServiceWorker } from '../core/wire/service-worker.ts'
 import { api } from '../core/wire/transport.ts'
 import { sinceMs } from '../core/clock.ts'
 
@@ -43,6 +43,10 @@ export const kvdQxNativeFcmOnlyMode = (): boolean =>
     Boolean(appFact('deviceId') || appFact('token') || appFact('appVersion')) ||
     /PelorixNative\//i.test(navigator.userAgent) ||
     bridges(appBridges).length > 0)
+
+/** This browser may have played the app before: its own notifications show again. */
+export const takeNotificationsBack = (): void =>
+  tellServiceWorker({ type: 'KVD_QXCHAT_NATIVE_FCM_ONLY', enabled: 0, reason: 'browser' })
 
 /** One clean-up at a time serves everybody; `force` asks for one although the last was a moment ago. */
 export async function kvdQxDisableWebPushForNativeAndroid(reason: string, force = false): Promise<CleanupResult> {

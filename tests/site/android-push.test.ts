@@ -57,7 +57,7 @@ test('a member turns the notifications on, puts the phone away, is told of a mes
 
   const bence = await newcomer('Bence')
   const { page } = bence
-  await bence.visit('?app=android')
+  await bence.visitInApp()
   await bence.logIn()
   await bence.row('Anna').waitFor()
   const phone = (hand: string) => page.evaluate(`__phone.${hand}`)

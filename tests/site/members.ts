@@ -33,6 +33,8 @@ export interface Member {
   failures: Failures
   /** Opens the chat's page, with what stands behind its address. */
   visit(rest?: string): Promise<void>
+  /** Makes the browser play the phone app, which then opens the page. */
+  visitInApp(): Promise<void>
   logIn(password?: string, account?: string): Promise<void>
   /** The conversation's row in the list. */
   row(title: string): Locator
@@ -171,6 +173,15 @@ function atPage(
     failures,
     async visit(rest = '') {
       await page.goto(`${line.address}/chat/${rest}`)
+    },
+    async visitInApp() {
+      await page.goto(`${line.address}/phone/`)
+      // In this window: a press would open another one.
+      await page.locator('#phoneOpen').evaluate((button: HTMLButtonElement) => {
+        button.form!.target = ''
+        button.form!.requestSubmit(button)
+      })
+      await page.waitForURL('**/chat/')
     },
     async logIn(password = 'titok', account = name) {
       await page.fill('#name', account)

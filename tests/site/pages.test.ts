@@ -55,9 +55,12 @@ test('only an address that names this release is kept for ever, and texts travel
   expect(again.status).toBe(304)
 })
 
-test('the simulated phone gets the page of the app until it is switched off', async () => {
-  const on = await ask('/chat/?app=android')
-  const phone = on.headers.getSetCookie()[0]?.split(';')[0]
+test('only its own page makes a browser the simulated phone', async () => {
+  expect((await anna.fetch('/chat/?app=android')).headers.getSetCookie().join()).not.toContain('pelorix_phone')
+  const asks = (Origin: string) =>
+    anna.fetch('/phone/', { method: 'POST', body: new URLSearchParams({ app: 'android' }), headers: { Origin } })
+  expect((await asks('https://elsewhere.example')).headers.getSetCookie()).toEqual([])
+  const phone = (await asks(site.address)).headers.getSetCookie()[0]?.split(';')[0]
   const page = async (cookie: string) => (await anna.fetch('/chat/', { headers: { Cookie: cookie } })).text()
   expect(await page(`${anna.cookie}; ${phone}`)).toContain('client=android')
   expect(await page(anna.cookie)).not.toContain('client=android')

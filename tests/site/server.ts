@@ -107,6 +107,7 @@ export async function startSite(options: SiteOptions = {}): Promise<TestSite> {
         CHAT_BUILD: built,
         CHAT_DATA: dataFolder,
         CHAT_DEMO: demo ? '1' : '0',
+        CHAT_PHONE: '1',
         CHAT_MEMBERS: members.map((name) => `${name}:${password}`).join(','),
         HOST: '127.0.0.1',
         PORT: String(port),

@@ -14,7 +14,7 @@ test('a picture of the phone gets an effect and becomes a story; one from the ca
   const composer = page.locator('.kvdChatStoryComposer')
   // The button of the current effect is the shutter. What stands beside it may still move.
   const shutter = page.locator('.kvd-story-camera [data-role=capture]:enabled')
-  await anna.visit('?app=android')
+  await anna.visitInApp()
   await anna.logIn()
 
   await openCreator()

@@ -26,6 +26,8 @@ export interface Settings {
   mailProgram: string
   /** An empty data folder starts with a community to look at. */
   demo: boolean
+  /** Browsers can play the phone app, for trying it. */
+  simulatedPhone: boolean
   /** The site's own OAuth client, with which members link their calendars; empty without one. */
   google: { id: string; secret: string }
   /** Where the build put the files that the site serves. */
@@ -55,6 +57,7 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
     owner: env.CHAT_OWNER || 'Halvo',
     mailProgram: env.CHAT_MAIL || '',
     demo: env.CHAT_DEMO !== '0',
+    simulatedPhone: env.CHAT_PHONE ? env.CHAT_PHONE !== '0' : env.CHAT_DEMO !== '0',
     google: { id: env.CHAT_GOOGLE_ID || '', secret: env.CHAT_GOOGLE_SECRET || '' },
     buildFolder,
     release: existsSync(releaseFile) ? readFileSync(releaseFile, 'utf8').trim() : 'chat-web-000000000000',

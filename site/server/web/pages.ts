@@ -53,7 +53,6 @@ export function installPages(app: FastifyInstance, site: Site, api: Api): void {
     const asked = parameters(request)
     const part = appParts.get(asked.get('pwa') ?? '')
     if (part) return part(site, reply)
-    if (asked.has('app')) return switchPhone(request, reply)
     const caller = loginMarks.some((mark) => asked.has(mark)) ? null : signedIn(site, request)
     if (caller && asked.has('theme_admin') && isOwner(caller.name)) {
       return sendPage(reply, themeAlbumsPage(site.settings.release))
@@ -84,7 +83,10 @@ export function installPages(app: FastifyInstance, site: Site, api: Api): void {
     return reply.redirect(`/chat/${search(asked)}`, 303)
   })
 
-  app.get('/phone/', (_, reply) => sendPage(reply, phonePage()))
+  if (site.settings.simulatedPhone) {
+    app.get('/phone/', (_, reply) => sendPage(reply, phonePage()))
+    app.post('/phone/', switchPhone)
+  }
 }
 
 function signedIn(site: Site, request: FastifyRequest): Caller | null {
@@ -109,7 +111,7 @@ function whyOver(site: Site, request: FastifyRequest): string {
 
 function sendChat(site: Site, request: FastifyRequest, reply: FastifyReply, caller: Caller): Promise<FastifyReply> {
   const realtimeUrl = `${request.protocol === 'https' ? 'wss' : 'ws'}://${request.host}${realtimePath}`
-  const simulatedPhone = request.cookies[phoneCookie] === '1'
+  const simulatedPhone = site.settings.simulatedPhone && request.cookies[phoneCookie] === '1'
   const page = chatPage({
     account: caller.name,
     release: site.settings.release,
@@ -173,14 +175,16 @@ function contentRules(page: string, realtimeUrl: string): string {
   ].join('; ')
 }
 
-/** `?app=android` makes this browser the simulated phone until it is closed, any other value ends that. */
+/**
+ * `app=android` makes this browser the simulated phone until it is closed, any other value ends that. Only the phone's
+ * own page may ask for it: a phone's browser gets no notifications, which a mere link must not bring about.
+ */
 function switchPhone(request: FastifyRequest, reply: FastifyReply): FastifyReply {
-  const asked = parameters(request)
-  const isPhone = asked.get('app') === 'android'
-  asked.delete('app')
-  if (isPhone) reply.setCookie(phoneCookie, '1', { path: '/', sameSite: 'lax' })
+  if (!isFromOurPages(request)) throw new Refusal('forbidden')
+  const form = new URLSearchParams(typeof request.body === 'string' ? request.body : '')
+  if (form.get('app') === 'android') reply.setCookie(phoneCookie, '1', { path: '/', sameSite: 'lax' })
   else reply.clearCookie(phoneCookie, { path: '/' })
-  return reply.redirect(`/chat/${search(asked)}`)
+  return reply.redirect('/chat/', 303)
 }
 
 /** What `?pwa=` names. Any other value, such as the start of the installed app, means the page. */
