@@ -27,7 +27,8 @@ test('a friendship ends with its conversation, and both come back', async () => 
   await bence.page.getByRole('button', { name: 'Emberek' }).click()
   await person(bence, 'Anna').getByRole('button', { name: 'Ismerős' }).click({ button: 'right' })
   await bence.page.getByRole('button', { name: 'Ismerős törlése' }).click()
-  await anna.page.locator('.home-mode').waitFor()
+  await anna.page.getByText('Már nem vagytok ismerősök').waitFor()
+  await anna.page.getByRole('button', { name: 'OK' }).click()
   await soon(() => anna.lists()).toEqual([])
 
   await person(bence, 'Anna').getByRole('button', { name: 'Ismerősnek jelölés' }).click()
