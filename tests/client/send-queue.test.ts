@@ -3,7 +3,7 @@ import { connect, type Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { noteSiteTime } from '../../src/core/clock.ts'
 import { kvdQxNetMark } from '../../src/core/wire/network.ts'
-import { page } from '../../src/core/page.ts'
+import { page, publish } from '../../src/core/page.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from '../../src/composer/sending/confirmed-nonces.ts'
 import { followSends } from '../../src/composer/sending/confirmed-sends.ts'
 import { kvdQxOfflineMediaGet, kvdQxOfflineMediaPut } from '../../src/composer/sending/media-files.ts'
@@ -26,13 +26,14 @@ import { expectFailures } from './setup.ts'
 
 const lockBar = vi.fn()
 const loadMessages = vi.fn()
+const loadState = vi.fn()
 
 beforeAll(installSendQueue)
 
 beforeEach(() => {
   startPage()
   vi.clearAllMocks()
-  connect({ kvdQxEnsureBlockedNotice: lockBar, loadMessages } as unknown as Ask)
+  connect({ kvdQxEnsureBlockedNotice: lockBar, loadMessages, loadState } as unknown as Ask)
   chat.state = sampleState({ conversations: [group(1, ['Bence']), group(2, ['Réka'])] })
   open(1)
   site.answer('send', stores)
@@ -106,6 +107,18 @@ describe('a queued text', () => {
     await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova']))
     await vi.waitFor(() => expect(waiting()).toEqual(['a', 'b']))
     await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova', 'a', 'b']), 6000)
+  })
+
+  test('waits for its writer when another member has signed in, and the page learns of it', async () => {
+    publish('__kvdPhotoOutboxScope', 'anna-1')
+    site.answer('send', { ok: false, err: 'photo_account_changed' })
+    await send('a')
+    await vi.waitFor(() => expect(loadState).toHaveBeenCalled())
+    expect(site.asked('send')[0]!.body.photo_outbox_scope).toBe('anna-1')
+    networkIsBack()
+    expect(kvdQxOfflineQueueLoad()).toMatchObject([{ body: 'a', err: 'photo_account_changed' }])
+    expect(kvdQxOfflineQueueLoad()[0]!.next_retry_at, 'other answers do not help').toBeGreaterThan(0)
+    publish('__kvdPhotoOutboxScope', undefined)
   })
 
   test('stands last on a device whose clock is late, and is kept when that is put right', async () => {

@@ -75,6 +75,16 @@ test('a nonce belongs to who used it first', async () => {
   expect(await withNonce(nonce)).toMatchObject([{ sender: 'Anna', body: 'Az enyém' }])
 })
 
+test('what was written on a page of one member is never taken for another one, not even as a repeat', async () => {
+  const pageOf = async (member: typeof anna) => (await member.fetch('/chat/')).text()
+  const [, mark] = /"__kvdPhotoOutboxScope":"([^"]+)"/.exec(await pageOf(anna))!
+  const written = { body: 'Anna lapján', client_nonce: newNonce(), photo_outbox_scope: mark }
+  const refused = { ok: false, err: 'photo_account_changed' }
+  expect(await send(written, bence)).toEqual(refused)
+  expect(await send(written)).toMatchObject({ ok: true, message: { sender: 'Anna' } })
+  expect(await send(written, bence)).toEqual(refused)
+})
+
 test('what was deleted does not come back with a late repeat', async () => {
   const nonce = newNonce()
   const repeat = () => send({ body: 'Mégsem', client_nonce: nonce })

@@ -31,13 +31,14 @@ export const sending: Subject = {
 }
 
 function send(site: Site, { caller, fields, files }: Request): Answer {
+  // First of all: a repeat from there must not look like a nonce of the wrong member.
+  if (has(fields, 'photo_outbox_scope') && fields.photo_outbox_scope !== photoOutboxScope(site, caller.id)) {
+    throw new Refusal('photo_account_changed')
+  }
   const clientNonce = nonceOf(fields)
   const repeated = clientNonce && answerToRepeat(site, caller, clientNonce)
   if (repeated) return repeated
 
-  if (has(fields, 'photo_outbox_scope') && fields.photo_outbox_scope !== photoOutboxScope(site, caller.id)) {
-    throw new Refusal('photo_account_changed')
-  }
   const place = placeOf(site, caller, int(fields, 'conversation_id'))
   answerStory(site.db, caller, place, clientNonce, fields)
   requireWriting(place)
@@ -66,7 +67,7 @@ function send(site: Site, { caller, fields, files }: Request): Answer {
   return sentAnswer(site, caller, message)
 }
 
-/** Names the account whose photos wait on a device; the page gets it with the markup. */
+/** Names the account that a page was made for, and whose messages wait on its device. */
 export const photoOutboxScope = ({ keyedHash }: Pick<Site, 'keyedHash'>, memberId: number): string =>
   keyedHash('photo outbox', memberId)
 

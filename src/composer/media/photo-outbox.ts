@@ -9,7 +9,6 @@ import { kvdQxStateCacheOwns } from '../../core/model/friend-gate.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { onNewIntent } from '../../core/model/intent.ts'
 import { kvdQxMayRecoverWhileHiddenV621 } from '../../core/wire/network.ts'
-import { pageGlobal } from '../../core/page.ts'
 import { onStatePublished } from '../../core/model/publish-state.ts'
 import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
 import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
@@ -31,7 +30,8 @@ import { pickedMedia } from './picked-media.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
 import { clearReply } from '../box/reply-bar.ts'
 import { updateMobileSendIcon } from '../box/send-button.ts'
-import { verdictOf } from '../sending/send-answer.ts'
+import { accountChanged, verdictOf } from '../sending/send-answer.ts'
+import { accountMark } from '../sending/send-request.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 
 let kvdPhotoOutbox: PhotoOutbox | undefined
@@ -46,7 +46,7 @@ export const wakePhotoOutbox = (): void => kvdPhotoOutbox?.wake()
 
 /** The outbox of the member whom the page was made for; none when another one is signed in, or the page has none. */
 function kvdPhotoQueue(): PhotoOutbox | undefined {
-  const scope = pageGlobal<string>('__kvdPhotoOutboxScope')
+  const scope = accountMark().photo_outbox_scope
   const runtime = imageRuntime()
   if (!scope || !runtime?.createPhotoOutbox || !kvdQxStateCacheOwns(chat.state)) return undefined
   if (!kvdPhotoOutbox) {
@@ -110,7 +110,7 @@ const hooks: PhotoOutboxHooks = {
     form.set('reply_to', String(job.reply))
     form.set('source_device', job.source)
     form.set('client_nonce', job.id)
-    form.set('photo_outbox_scope', pageGlobal<string>('__kvdPhotoOutboxScope') ?? '')
+    form.set('photo_outbox_scope', accountMark().photo_outbox_scope ?? '')
     form.set('file', file, file.name || 'kép.jpg')
     return apiForm('send', form)
   },
@@ -120,7 +120,7 @@ const hooks: PhotoOutboxHooks = {
     takeOverSend({ ok: true, message }, job.cid, job.id)
     kvdQxHomeStateChangedV770(30)
   },
-  temporary: (answer) => !answer || answer.ok || verdictOf(answer) !== 'refused',
+  temporary: (answer) => !answer || answer.ok || (verdictOf(answer) !== 'refused' && answer.err !== accountChanged),
   error: (answer) => reasons.get(answer?.err ?? '') ?? 'a szerver nem fogadta el a képet',
   remove: (job) => dropWaitingPicture(job.id),
 }

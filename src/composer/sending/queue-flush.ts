@@ -5,7 +5,7 @@
 import { msUntil, wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../../core/wire/network.ts'
-import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
+import { kvdQxHomeStateChangedV770, kvdQxLoadStateSoon } from '../../core/wire/state-refresh.ts'
 import { num } from '../../core/text.ts'
 import { takeOverSend } from './confirmed-sends.ts'
 import { rememberRefused } from './confirmed-nonces.ts'
@@ -22,7 +22,7 @@ import {
   type OfflineQueueItem,
 } from './send-queue.ts'
 import { tellOfRefusal } from './send-refusals.ts'
-import { serverTroubles, verdictOf, type SendAnswer } from './send-answer.ts'
+import { accountChanged, passingRefusals, verdictOf, type SendAnswer } from './send-answer.ts'
 import { sendFileItem, sendTextItem } from './send-request.ts'
 
 const offlineWaitMs = 5000
@@ -174,6 +174,8 @@ function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
     return false
   }
   if (verdict === 'uncertain') {
+    // The state tells the page whose it is now.
+    if (answer.err === accountChanged) kvdQxLoadStateSoon(0)
     const times = (troubles.get(nonce) ?? 0) + 1
     troubles.set(nonce, times)
     kvdQxOfflineMarkRetry(nonce, answer.err || 'delivery_unknown', uncertainWaitMs)
@@ -214,7 +216,7 @@ function nearestWait(items: readonly OfflineQueueItem[]): number {
 /** The server has answered something: what waits for the network need not wait any longer. */
 export function releaseQueueWaits(): void {
   const queue = kvdQxOfflineQueueLoad()
-  const waitsForNetwork = (item: OfflineQueueItem) => item.next_retry_at && !serverTroubles.includes(item.err ?? '')
+  const waitsForNetwork = (item: OfflineQueueItem) => item.next_retry_at && !passingRefusals.includes(item.err ?? '')
   if (!queue.some(waitsForNetwork)) return
   const dueNow = { next_retry_at: 0, retry_count: 0, sending: 0 }
   kvdQxOfflineQueueSave(queue.map((item) => (waitsForNetwork(item) ? { ...item, ...dueNow } : item)))

@@ -20,12 +20,15 @@ export type SendAnswer = ApiResult & {
  */
 export type Verdict = 'sent' | 'offline' | 'uncertain' | 'refused'
 
-/** Troubles of the server that pass. */
-export const serverTroubles = ['server_error', 'db_busy']
+/** Another member has signed in since the page was made. */
+export const accountChanged = 'photo_account_changed'
+
+/** Refusals that pass, though not with the network's return: the server recovers, the writer signs in again. */
+export const passingRefusals = ['server_error', 'db_busy', accountChanged]
 
 export function verdictOf(answer: SendAnswer): Verdict {
   if (answer.ok) return 'sent'
   if (kvdQxIsOfflineApiError(answer)) return 'offline'
-  const passes = answer.retry || [...sessionEndings, ...serverTroubles].includes(answer.err ?? '')
+  const passes = answer.retry || [...sessionEndings, ...passingRefusals].includes(answer.err ?? '')
   return passes || kvdQxIsUncertainDeliveryApiError(answer) ? 'uncertain' : 'refused'
 }

@@ -18,6 +18,7 @@ const meanings = new Map([
   ['friendship_unverified', 'az ismeretség most nem ellenőrizhető'],
   ['friendship_required', 'ehhez ismerősnek kell lennetek'],
   ['account_changed', 'közben más jelentkezett be, töltsd újra az oldalt'],
+  ['photo_account_changed', 'megváltozott a bejelentkezés'],
   ['bad_request', 'a szerver nem értette a kérést'],
   ['forbidden', 'ehhez nincs jogod'],
   ['not_found', 'már nem érhető el'],

@@ -6,6 +6,7 @@ import { same } from '../../core/names.ts'
 import type { ApiResult } from '../../core/records.ts'
 import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
 import { api } from '../../core/wire/transport.ts'
+import { accountMark } from '../../composer/sending/send-request.ts'
 import { kvdChatStoryId, type Story } from '../lists/story-model.ts'
 
 export interface StoryAnswer {
@@ -59,6 +60,7 @@ export function answersTo(
     if (!opened.ok) return opened
     if (!isSignedIn()) return { ok: false }
     const result = await api('send', {
+      ...accountMark(),
       conversation_id: Number(opened.conversation_id),
       ...answer,
       source_device: kvdQxMessageSourceDevice(),
