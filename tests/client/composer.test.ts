@@ -81,6 +81,25 @@ describe('the message box', () => {
     expect(box().value).toBe('x'.repeat(1199))
   })
 
+  test('shortens what comes in, wherever the caret is, and never the words that were there', () => {
+    const own = 'Az utolsó szavam.'
+    box().value = own
+    box().focus()
+    getSelection()!.collapse(box(), 0)
+    paste('x'.repeat(1300))
+    expect(box().value).toBe('x'.repeat(1200 - own.length) + own)
+    document.execCommand('undo')
+    expect(box().value).toBe(own)
+
+    // A keyboard's own clipboard asks nobody.
+    box().replaceChildren('x'.repeat(1300), own)
+    getSelection()!.collapse(box(), 1)
+    box().dispatchEvent(new InputEvent('input', { inputType: 'insertText', bubbles: true }))
+    expect(box().value).toBe('x'.repeat(1200 - own.length) + own)
+    document.execCommand('delete')
+    expect(box().value, 'the caret is where the text came in').toBe('x'.repeat(1199 - own.length) + own)
+  })
+
   function paste(text: string, markup = ''): void {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/plain', text)
@@ -91,6 +110,21 @@ describe('the message box', () => {
   test('takes the words of a clipboard, not their looks', () => {
     paste('szia', '<h1>szia</h1><img src="https://example.org/x.png">')
     expect(box().innerHTML).toBe('szia')
+  })
+
+  test('takes the words of a clipboard that has only markup, and many lines in a moment', () => {
+    paste('', '<style>p { color: red }</style><p>egy\n sor</p><ul><li>a &amp; b</li><li>c</li></ul>')
+    expect(box().value).toBe('egy sor\na & b\nc')
+    box().value = ''
+    kvdQxMoveCaretToEnd(box())
+    paste('a\n')
+    document.execCommand('insertText', false, 'b')
+    expect(box().value).toBe('a\nb')
+    box().value = ''
+    kvdQxMoveCaretToEnd(box())
+    paste('Sor <b>\r\n'.repeat(2000))
+    expect(box().value.split('\n')[3]).toBe('Sor <b>')
+    expect(box().value).toHaveLength(1200)
   })
 
   test('takes the beginning of a long clipboard and says so, also where the browser announces it as typed', () => {

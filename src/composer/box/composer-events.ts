@@ -19,7 +19,13 @@ import { kvdQxArmSendComposerFocusLeaseV797 } from './keyboard.ts'
 import { kvdQxBindMarkerDeleteComposerGuardV604 } from './marker-guard.ts'
 import { kvdQxHandleRichMediaPasteOrDrop } from '../media/media-paste.ts'
 import { installReplyBar } from './reply-bar.ts'
-import { isPasting, kvdQxInitRichComposerInput, pasteText, visibleText } from './rich-input.ts'
+import {
+  isPasting,
+  kvdQxInitRichComposerInput,
+  kvdQxRichComposerPlainText,
+  pasteText,
+  visibleText,
+} from './rich-input.ts'
 import { kvdQxSyncIOSSendStateSoonV331, kvdQxSyncSendStateOnInputV776, showSendArrowAtOnce } from './send-button.ts'
 import { sendMsg } from '../sending/send-text.ts'
 import { installToolsPanel, kvdQxCollapseComposerToolsForTyping } from './tools-panel.ts'
@@ -127,9 +133,17 @@ function onComingEdit(edit: InputEvent): void {
 /** Files are sent; of everything else only the words are taken, without their fonts and colours. */
 function onPaste(paste: ClipboardEvent): void {
   if (kvdQxHandleRichMediaPasteOrDrop(paste)) return
-  const text = paste.clipboardData?.getData('text/plain')
   paste.preventDefault()
+  const { clipboardData: data } = paste
+  const text = data?.getData('text/plain') || wordsOf(data?.getData('text/html') ?? '')
   if (text) pasteText(text)
+}
+
+/** Some programs copy nothing but markup. In a document of its own nothing of it loads or runs. */
+function wordsOf(markup: string): string {
+  const { body } = new DOMParser().parseFromString(markup.replace(/\s+/g, ' '), 'text/html')
+  for (const unread of body.querySelectorAll('style, script, template')) unread.remove()
+  return kvdQxRichComposerPlainText(body).trim()
 }
 
 /** The iPhone's keyboard may change the text without an edit. */

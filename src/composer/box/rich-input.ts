@@ -6,7 +6,7 @@
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { page } from '../../core/page.ts'
-import { num } from '../../core/text.ts'
+import { esc, num } from '../../core/text.ts'
 
 export type ComposerInput = HTMLElement & { value: string; placeholder: string; readOnly: boolean }
 
@@ -84,13 +84,16 @@ export function kvdQxRichComposerPlainText(element: Element): string {
     .replace(/\n$/, '')
 }
 
-function kvdQxRichComposerSetPlainText(element: Element, text: string): void {
+const kvdQxRichComposerSetPlainText = (element: Element, text: string): void =>
+  element.replaceChildren(...nodesOf(text))
+
+function nodesOf(text: string): (Node | string)[] {
   const nodes: (Node | string)[] = []
   for (const [index, line] of text.split('\n').entries()) {
     if (index) nodes.push(document.createElement('br'))
     if (line) nodes.push(line)
   }
-  element.replaceChildren(...nodes)
+  return nodes
 }
 
 export const kvdQxComposerRawText = (): string => composerInput()?.value ?? ''
@@ -121,16 +124,38 @@ let pastes = false
 /** Safari announces the line breaks of a pasted text like an Enter. */
 export const isPasting = (): boolean => pastes
 
-/** Puts a text in at the caret, as if the browser had pasted it. */
-export function pasteText(text: string): void {
-  const box = page.inp!
+/** Puts a text in at the caret, as if the browser had pasted it. Of one that is too long, as much as there is room for. */
+export function pasteText(pasted: string): void {
+  const box = composerInput()!
+  const text = pasted.replace(/\r\n?/g, '\n')
+  const fitting = fittingPart(text, box)
   const below = box.scrollHeight - box.scrollTop
   pastes = true
-  // The only way that leaves the box's undo in order.
-  document.execCommand('insertText', false, text)
+  // Commands alone leave the box's undo in order. That for texts takes seconds for some hundred lines.
+  if (fitting.includes('\n')) document.execCommand('insertHTML', false, markupOf(fitting, box))
+  else if (fitting) document.execCommand('insertText', false, fitting)
   pastes = false
   // The caret stays in view: browsers see to that only while somebody types.
   box.scrollTop = box.scrollHeight - below
+  tellOfLoss(text.length - fitting.length, maxLengthOf(box))
+}
+
+function markupOf(text: string, box: HTMLElement): string {
+  const markup = esc(text).replaceAll('\n', '<br>')
+  const behind = document.createRange()
+  behind.selectNodeContents(box)
+  const selection = getSelection()!
+  if (selection.rangeCount) behind.setStart(selection.getRangeAt(0).endContainer, selection.getRangeAt(0).endOffset)
+  // The last line break of a box shows no line of its own.
+  return text.endsWith('\n') && !behind.toString() ? `${markup}<br>` : markup
+}
+
+function fittingPart(text: string, box: ComposerInput): string {
+  const greatest = maxLengthOf(box)
+  const replaced = String(getSelection())
+  const letters = (part: string) => part.replaceAll('\n', '').length
+  if (box.textContent!.length - letters(replaced) + letters(text) <= greatest) return text
+  return withoutHalfSign(text.slice(0, Math.max(0, greatest - box.value.length + replaced.length)))
 }
 
 /** What arrives as a whole may be too long; it is cut after it has landed. Safari announces our pastes as typed. */
@@ -155,15 +180,38 @@ function limitLength(box: ComposerInput): void {
   box.addEventListener('input', () => cutToLength(box), true)
 }
 
-/** Line breaks alone never lead to a cut: the quick look at the length doesn't count them. */
+/**
+ * Takes away what is too much: from before the caret, where it has just come in, and not the member's own last words.
+ * Line breaks alone never lead to a cut: the quick look at the length doesn't count them.
+ */
 function cutToLength(box: ComposerInput): void {
   const greatest = maxLengthOf(box)
   if (box.textContent!.length <= greatest) return
   const text = box.value
-  if (text.length <= greatest) return
-  box.value = withoutHalfSign(text.slice(0, greatest))
-  kvdQxMoveCaretToEnd(box)
-  if (text.length - greatest < longestUnnoticedLoss) return
+  const tooMuch = text.length - greatest
+  if (tooMuch <= 0) return
+  const caret = textBeforeCaret(box).length
+  const end = caret < tooMuch ? text.length : caret
+  const kept = nodesOf(withoutHalfSign(text.slice(0, end - tooMuch)))
+  box.replaceChildren(...kept, ...nodesOf(text.slice(end)))
+  box.focus()
+  getSelection()?.collapse(box, kept.length)
+  tellOfLoss(tooMuch, greatest)
+}
+
+function textBeforeCaret(box: HTMLElement): string {
+  const { focusNode: node, focusOffset: offset } = getSelection()!
+  if (!node || !box.contains(node)) return ''
+  const range = document.createRange()
+  range.setStart(box, 0)
+  range.setEnd(node, offset)
+  const before = document.createElement('div')
+  before.append(range.cloneContents())
+  return kvdQxRichComposerPlainText(before)
+}
+
+function tellOfLoss(letters: number, greatest: number): void {
+  if (letters < longestUnnoticedLoss) return
   void kvdAlert(`Egy üzenetbe ${greatest} karakter fér. A szöveg vége kimaradt.`)
 }
 
