@@ -7,7 +7,7 @@ import { resetMessageLoad } from '../conversation/loading/message-load.ts'
 import { olderHistory } from '../conversation/history/older-rows.ts'
 import { appFact } from '../core/device/android-app.ts'
 import { fresh } from '../core/wire/api-request.ts'
-import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
+import { isNewPresence, qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { guard } from '../core/guard.ts'
 import { kvdQxRtAnnouncePresenceV660 } from '../core/wire/realtime-channel.ts'
 import { kvdQxInvalidateStateLoadV708 } from '../core/wire/state-refresh.ts'
@@ -15,7 +15,6 @@ import { kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { endRescue } from './foreground.ts'
 import { stopPolling, stopTypingPolling } from './polling.ts'
-import { atMostEvery } from '../core/clock.ts'
 
 export function kvdQxPrepareForBackgroundV708(): void {
   guard(kvdQxFlushHistoryCacheV1)
@@ -27,14 +26,9 @@ export function kvdQxPrepareForBackgroundV708(): void {
   qxNotifyServiceWorkerState()
 }
 
-/** A page that closes fires several events in a row: one report is enough. */
-const betweenReportsMs = 1500
-
-const mayReport = atMostEvery(betweenReportsMs)
-
 /** Reports that nobody looks at this page any more. */
 export function sendPresenceOffline(reason: string): void {
-  if (!mayReport()) return
+  if (!isNewPresence('gone')) return
   kvdQxRtAnnouncePresenceV660(false)
   qxNotifyServiceWorkerState(true)
   const report = { reason, visible: 0, ts: Date.now() }

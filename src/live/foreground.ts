@@ -10,8 +10,8 @@ import { kvdQxLogHasRealChatRows } from '../conversation/opening/offline-restore
 import { kvdQxWarmBootStateCacheV662 } from '../conversation/opening/offline-view.ts'
 import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-outside.ts'
 import { chat } from '../core/chat.ts'
-import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
-import { atMostEvery, sinceMs } from '../core/clock.ts'
+import { isNewPresence, qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
+import { sinceMs } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
 import { fill, html } from '../core/text.ts'
@@ -122,16 +122,14 @@ function showConversation(): void {
   if (!page.log.hasChildNodes()) fill(page.log, html`<div class="kvdQxThreadNotice">Beszélgetés frissítése…</div>`)
 }
 
-const betweenReportsMs = 500
 const betweenResumesMs = 700
 
-const mayReport = atMostEvery(betweenReportsMs)
 let resumedAt = 0
 let resumeTimer = 0
 
 /** Tells that the member is here again, and has the loops run where no rescue does. Once for a burst of events. */
 export function kvdQxResumeScreenOnline(): void {
-  if (mayReport()) qxNotifyServiceWorkerState(true)
+  if (isNewPresence('here')) qxNotifyServiceWorkerState(true)
   resumeTimer ||= window.setTimeout(kvdQxRunResumeScreenOnlineV690, Math.max(0, betweenResumesMs - sinceMs(resumedAt)))
 }
 

@@ -39,8 +39,13 @@ let presenceAskedAt = 0
 
 /** Who is there, and since when others are not. Answers whether it learned anything. */
 export async function loadPresenceFastVRoot(force = false): Promise<boolean> {
-  if (!qxCanPoll() || !chat.state || asksPresence) return false
-  if (sinceMs(presenceAskedAt) < (force ? betweenForcedPresencesMs : betweenPresencesMs)) return false
+  if (!qxCanPoll() || !chat.state) return false
+  const pause = (force ? betweenForcedPresencesMs : betweenPresencesMs) - sinceMs(presenceAskedAt)
+  if (asksPresence || pause > 0) {
+    // Somebody has come or gone since that question, and the next one would follow half a minute later.
+    if (force) askLater(loadPresenceNow, Math.max(pause, lookAgainMs))
+    return false
+  }
   asksPresence = true
   presenceAskedAt = Date.now()
   const answer = await api('presence_overview', {}, 'GET')
@@ -54,6 +59,8 @@ export async function loadPresenceFastVRoot(force = false): Promise<boolean> {
   return true
 }
 
+const loadPresenceNow = (): Promise<boolean> => loadPresenceFastVRoot(true)
+
 const mapIn = (value: unknown): NameMap<number> => (isRecord(value) ? (value as NameMap<number>) : {})
 
 /** What the open conversation's header shows has changed. */
@@ -63,12 +70,12 @@ export async function loadTypingFast(): Promise<void> {
   else await loadConversationProbeV695()
 }
 
-let laterTimer = 0
+const laterTimers = new Map<() => unknown, number>()
 
 /** Where events tell of changes, the next poll is a minute away: an end of typing that got lost would show so long. */
-function askLater(question: () => Promise<void>, ms = lookAgainMs): void {
-  clearTimeout(laterTimer)
-  laterTimer = window.setTimeout(question, ms)
+function askLater(question: () => unknown, ms = lookAgainMs): void {
+  clearTimeout(laterTimers.get(question))
+  laterTimers.set(question, window.setTimeout(question, ms))
 }
 
 let isProbing = false

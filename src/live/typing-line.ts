@@ -61,7 +61,9 @@ function presenceHtml(isOnline: boolean): Markup {
   const dot = isOnline && html`<span class="kvdPelorixHeaderDot" title="Online"></span>`
   const availability = privateOtherAvailabilityText(chat.currentConv)
   if (!availability) return isOnline ? html`${dot}<span class="kvdPelorixHeaderOnlineText">online</span>` : noMarkup
-  const [name, label] = availability.split(' · ')
+  // A name may hold the sign, too.
+  const cut = availability.lastIndexOf(' · ')
+  const [name, label] = cut < 0 ? [availability] : [availability.slice(0, cut), availability.slice(cut + 3)]
   return html`${dot}<span class="kvdPelorixHeaderLastSeen${isOnline && ' is-online-now'}" title="${availability}"
       ><span>${name}</span>${label && ` · ${label}`}</span
     >`

@@ -33,6 +33,7 @@ const lastWords = async (): Promise<string[]> =>
   )
 
 function openGroup(): void {
+  site.answer('state', { ...sampleState({ conversations: [group(3, ['Bence'])] }) })
   chat.state!.conversations.push(group(3, ['Bence']))
   chat.current = 3
   chat.currentConv = group(3, ['Bence'])
@@ -167,6 +168,18 @@ test('a short look elsewhere costs no message: what it cut off is loaded again',
   await pass(second)
   turn(false)
   expect(loadMessages).toHaveBeenCalledTimes(2)
+})
+
+test('however quickly the page is shown again, the site hears that somebody looks', async () => {
+  await loadState()
+  await pass(10 * second)
+  site.requests = []
+  for (const isHidden of [true, false, true, false]) {
+    turn(isHidden)
+    await pass(100)
+  }
+  expect(site.asked('active_conversation').map(({ body }) => body.visible)).toEqual([0, 1, 0, 1])
+  expect(await lastWords()).toHaveLength(4)
 })
 
 test("the app's word that it is back counts like the browser's", async () => {

@@ -65,6 +65,18 @@ test('presence is asked for in measure, and shows in the header as text', async 
   expect(header()).toBe('<i>Zoé</i> · online')
 })
 
+test('who goes right after a look at who is there is missed once more, and soon', async () => {
+  open(privateWith('Kati · anya', 4))
+  site.answer('presence_overview', { ok: true, online: { 'Kati · anya': now() }, last_seen: {}, server: now() })
+  await loadPresenceFastVRoot(true)
+  expect(page.roomStatus!.querySelector('.kvdPelorixHeaderLastSeen > span')!.textContent).toBe('Kati · anya')
+  site.answer('presence_overview', { ok: true, online: {}, last_seen: {}, server: now() })
+  for (let event = 0; event < 3; event++) await loadPresenceFastVRoot(true)
+  await vi.advanceTimersByTimeAsync(1300)
+  expect(site.asked('presence_overview')).toHaveLength(2)
+  await vi.waitFor(() => expect(header()).toBe('Kati · anya'))
+})
+
 test('the typing line outlasts a pause, and never follows the member into another conversation', async () => {
   open()
   await answerProbe({ typing: ['Bence'] })

@@ -12,6 +12,17 @@ import { api } from './transport.ts'
 const repeatMs = 12_000
 const forcedRepeatMs = 1500
 
+/** A phone fires several events for one return or one departure. */
+const burstMs = { here: 500, gone: 1500 }
+let noted = { what: '', at: 0 }
+
+/** Whether a return or a departure is news. However soon one follows the other, it is. */
+export function isNewPresence(what: keyof typeof burstMs): boolean {
+  if (what === noted.what && sinceMs(noted.at) < burstMs[what]) return false
+  noted = { what, at: Date.now() }
+  return true
+}
+
 /** What the server was told last, and when. */
 let told = { what: '', at: 0 }
 
