@@ -17,14 +17,16 @@ import { olderHistory } from '../../src/conversation/history/older-rows.ts'
 import { opening } from '../../src/conversation/opening/opening.ts'
 import { forgetHistoryPosition, verified } from '../../src/conversation/history/confirmed-position.ts'
 import { chat, me } from '../../src/core/chat.ts'
+import { wait } from '../../src/core/clock.ts'
 import { kvdQxConversationClearStateV766 } from '../../src/core/model/clear-cutoffs.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
+import { installLinkPreviews } from '../../src/message-view/links/link-previews.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
 import { kvdQxRememberMsgMemory } from '../../src/store/message-cache.ts'
 import { build, html } from '../../src/core/text.ts'
-import { group, message, now, sampleState, startPage } from './fixtures.ts'
+import { group, message, now, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 const versions = { content_change_key: 'm:9:c:0' }
@@ -105,6 +107,21 @@ describe('rows that were left', () => {
     kvdQxResidentRestoreThreadV738(1)
     expect(page.log.querySelector('.kvdPelorixAvatar')?.getAttribute('style')).toContain('/new.png')
     await vi.waitFor(() => expect(page.log.querySelector('.kvdPelorixMsg')?.getAttribute('style')).toContain('#ef4444'))
+  })
+
+  test('have their link cards completed, which still waited when they were left', async () => {
+    installLinkPreviews()
+    site.answer('link_meta', { title: 'Hír a világból' })
+    open(1)
+    kvdQxApplyLocalMessageDiffV800(1, some(1, 3, { body: 'https://hir.hu/1' }))
+    kvdQxResidentCaptureThreadV738(1)
+    open(2)
+    // The hydration that the first opening had arranged is over.
+    await wait(0)
+    await new Promise(requestIdleCallback)
+    open(1)
+    kvdQxResidentRestoreThreadV738(1)
+    await vi.waitFor(() => expect(page.log.textContent).toContain('Hír a világból'))
   })
 
   test.each([

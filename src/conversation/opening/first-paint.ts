@@ -80,7 +80,8 @@ export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
   if (!kept) return false
   const { frag, msgStore, lastId, olderDone, scrollTop, colours, state } = kept
   page.log.replaceChildren(frag)
-  if (colours !== usedColourMap()) kvdQxScheduleHydrate(page.log, true)
+  // Link cards may still wait for what the site knows.
+  kvdQxScheduleHydrate(page.log, colours !== usedColourMap())
   Object.assign(chat, { msgStore, lastId })
   showCurrentPeople(state)
   olderHistory.qxOlderMessagesDone = olderDone
