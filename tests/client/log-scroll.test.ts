@@ -11,6 +11,7 @@ import {
   kvdQxQueueMessagesAfterScrollV737,
   kvdQxScheduleBottomAfterRow,
   logScroll,
+  scrollLogTo,
 } from '../../src/message-view/log/log-scroll.ts'
 import {
   followLogScroll,
@@ -20,7 +21,11 @@ import {
   type ScrollFollower,
 } from '../../src/message-view/log/member-scroll.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
-import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/log/opening-scroll.ts'
+import {
+  kvdQxOpenConversationBottom,
+  scrollToLastSeenOrBottom,
+  stayAtEnd,
+} from '../../src/message-view/log/opening-scroll.ts'
 import { kvdQxRowByMid } from '../../src/message-view/rows/row-lookup.ts'
 import { message, openFirstConversation, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
@@ -61,7 +66,7 @@ beforeEach(async () => {
 
 /** Brings the log to a distance from its end, as the client does. */
 async function stand(gap: number): Promise<void> {
-  page.log.scrollTop = page.log.scrollHeight - page.log.clientHeight - gap
+  scrollLogTo(page.log.scrollHeight - page.log.clientHeight - gap)
   await frames()
 }
 
@@ -202,6 +207,22 @@ test('a member may scroll with the keyboard too', async () => {
   expect(logScroll.isHeld).toBe(false)
 })
 
+test.each([100, 1000])(
+  'keys elsewhere, a search or a screen reader end the following of the end: %i px up',
+  async (up) => {
+    stayAtEnd()
+    kvdQxRowByMid(100)!.classList.add('tall')
+    await vi.waitFor(() => expect(gap()).toBe(0))
+    page.log.scrollTop -= up
+    await frames()
+    expect(logScroll.isHeld).toBe(up > 120)
+    kvdQxRowByMid(99)!.classList.add('tall')
+    kvdQxRowByMid(99)!.dispatchEvent(new Event('load'))
+    await frames()
+    expect(gap()).toBe(up + 550)
+  },
+)
+
 test('a tap is no scroll, but a scroll may begin on a picture', async () => {
   await stand(300)
   await finger.send('touchStart', 200)
@@ -267,6 +288,18 @@ test('the first unread message stays in the middle while pictures above it load'
   kvdQxRowByMid(21)!.classList.add('tall')
   await frames()
   expect(middleOf(50)).toBe(750)
+})
+
+test('who has followed new messages is not taken back to the first unread one', async () => {
+  stayAtEnd()
+  scrollToLastSeenOrBottom('first_unread', 96)
+  await vi.waitFor(() => expect(gap()).toBe(25))
+  arrive()
+  await vi.waitFor(() => expect(gap()).toBe(0))
+  kvdQxRowByMid(90)!.classList.add('tall')
+  await frames()
+  expect(middleOf(96)).toBeLessThan(200)
+  expect(gap()).toBe(0)
 })
 
 test('a last unread picture is seen whole when it has loaded', async () => {

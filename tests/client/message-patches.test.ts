@@ -44,6 +44,14 @@ test('an edited message is fetched alone; what the answer leaves out stays, and 
   expect(chat.msgStore.get('5')).toMatchObject(known)
   expect(Math.abs(seen.getBoundingClientRect().top - top)).toBeLessThan(1)
 
+  // Nobody near the end is taken there, or anywhere else.
+  page.log.scrollTop = page.log.scrollHeight - page.log.clientHeight - 100
+  await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(100))
+  const last = row(30).getBoundingClientRect().top
+  kvdQxApplyMessagePatchV796(1, 28, { body: 'Átírva' })
+  await new Promise(requestAnimationFrame)
+  expect(row(30).getBoundingClientRect().top).toBe(last)
+
   // At the end it goes along: the newest message stays in view with all that it gets.
   page.log.scrollTop = page.log.scrollHeight
   await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))

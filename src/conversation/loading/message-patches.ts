@@ -8,11 +8,11 @@ import { kvdQxApplyDeleteTombstonesToMessages } from '../../core/model/delete-to
 import type { ApiResult, Message } from '../../core/records.ts'
 import { isRecord, num, trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
-import { forceLogBottom, kvdQxIsNearBottom } from '../../message-view/log/log-scroll.ts'
+import { forceLogBottom, isAtEnd } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { updateQuotes } from '../../message-view/rows/quotes.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
-import { holdLog, memberHoldsLog } from '../../message-view/log/steady-log.ts'
+import { holdLog } from '../../message-view/log/steady-log.ts'
 
 export const previewFields = ['link_url', 'link_title', 'link_description', 'link_image', 'link_site'] as const
 
@@ -23,7 +23,7 @@ export function kvdQxApplyMessagePatchV796(conversation: number, id: number, pat
   if (!known) return false
   const message = { ...known, ...patch, id, conversation_id: conversation }
   chat.msgStore.set(String(id), message)
-  const wasAtEnd = kvdQxIsNearBottom() && !memberHoldsLog()
+  const wasAtEnd = isAtEnd()
   const release = holdLog(id)
   const row = addMsg(message, null, { canonicalBatch: true })
   if (wasAtEnd) forceLogBottom(false, true)

@@ -15,6 +15,7 @@ import { num } from '../../core/text.ts'
 import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import {
   forceLogBottom,
+  isAtEnd,
   kvdQxIsNearBottom,
   kvdQxScheduleBottomAfterRow,
   logScroll,
@@ -50,7 +51,7 @@ export function showPage(load: Load, page: LoadedPage): number[] | undefined {
   const { answer, messages, full } = page
   const { conversation } = load
   if (!messages.length) return full ? emptyLog(conversation) : []
-  const place = placeBefore(full)
+  const place = placeBefore()
   const display = kvdQxIncrementalMediaDisplayV770(messages, conversation, full ? num(messages[0]?.id) : undefined)
   const removedIds = full ? removeMissing(load.request, page, display) : []
   for (const message of messages) chat.msgStore.set(String(message.id), message)
@@ -81,16 +82,16 @@ export function finishPage({ conversation, opens }: Load, { answer, messages }: 
 /** Where the log stands; read before anything is written. */
 interface Place {
   isEmpty: boolean
-  isAtEnd: boolean
+  wasAtEnd: boolean
   restore(): void
 }
 
-function placeBefore(full: boolean): Place {
+function placeBefore(): Place {
   const isEmpty = !findRow(() => true)
   // The text that stood in their place.
   if (isEmpty) for (const notice of elements.log.querySelectorAll('.kvdQxThreadNotice')) notice.remove()
-  const isAtEnd = isEmpty || kvdQxIsNearBottom()
-  return { isEmpty, isAtEnd, restore: full && !isAtEnd ? holdLog() : () => {} }
+  const wasAtEnd = isEmpty || isAtEnd()
+  return { isEmpty, wasAtEnd, restore: wasAtEnd ? () => {} : holdLog() }
 }
 
 /** What has no row yet, or another one than it should. */
@@ -130,7 +131,7 @@ function scrollAfter(load: Load, { answer, full }: LoadedPage, place: Place, fre
   else if (newest && !load.continues) {
     kvdQxScheduleBottomAfterRow(newest, false, 'fresh-message')
     speakNewMessages(fresh)
-  } else if (place.isAtEnd && kvdQxIsNearBottom(smallGrowthPx)) forceLogBottom(false, true)
+  } else if (place.wasAtEnd && kvdQxIsNearBottom(smallGrowthPx)) forceLogBottom(false, true)
 }
 
 function scrollOnOpening(conversation: number, firstUnread: number): void {

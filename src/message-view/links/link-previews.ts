@@ -25,12 +25,12 @@ import {
   type SocialKind,
 } from './link-hosts.ts'
 import { firstLinkFromText, kvdNormalizeWatchUrl, shortUrlLabel } from './links.ts'
-import { forceLogBottom, kvdQxIsNearBottom, kvdQxScheduleBottomAfterRow } from '../log/log-scroll.ts'
+import { isAtEnd, kvdQxScheduleBottomAfterRow } from '../log/log-scroll.ts'
+import { holdLog } from '../log/steady-log.ts'
 import { rowHtml } from '../rows/row-html.ts'
 import type { MessageRow } from '../rows/row-lookup.ts'
 
 const restBetweenRequestsMs = 80
-const nearEndPx = 120
 
 /** What the site says about a page, as far as it found out. */
 interface LinkMeta {
@@ -191,15 +191,10 @@ function complete(card: HTMLElement, meta: LinkMeta): void {
   const site = trimmed(meta.site) || trimmed(meta.host)
   if (!picture && !site && !trimmed(meta.title)) return card.classList.remove('needs-meta')
 
-  const wasAtEnd = kvdQxIsNearBottom(nearEndPx)
+  const restore = isAtEnd() ? undefined : holdLog()
   const preview = previewOf(card.dataset.previewUrl!, site, meta.title, meta.description, picture)
   card.className = classesOf(preview)
   fill(card, cardContent(preview))
-  kvdQxScheduleBottomAfterRow(card.closest<MessageRow>('.kvdPelorixMsg')!, false)
-  if (wasAtEnd && !chat.qxOpeningConv) setTimeout(() => followCard(card), 30)
-}
-
-function followCard(card: HTMLElement): void {
-  const mayFollow = !chat.qxOpeningConv && kvdQxLinkPreviewStillAlive(card) && !kvdQxDeleteCriticalActive()
-  if (mayFollow) forceLogBottom(false, true)
+  if (restore) restore()
+  else kvdQxScheduleBottomAfterRow(card.closest<MessageRow>('.kvdPelorixMsg')!, false)
 }

@@ -8,17 +8,14 @@ import { inHomeMode, page, pageGlobal } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
 import { raf2 } from './after-paint.ts'
 import type { MessageRow } from '../rows/row-lookup.ts'
-import { stretch } from '../../core/clock.ts'
 
 /** Distances from the end of the log, in px: within them the log still counts as being there. */
-const atEndPx = 90
+const endPx = 4
+const nearEndPx = 90
 const resizePx = 100
 const followPx = 180
 const newRowPx = 220
 const newMediaPx = 240
-
-/** So long after a scroll of the client's own its scroll events are not the member's. */
-const ownScrollMs = 180
 
 export type ScrollMode = 'bottom' | 'first_unread'
 
@@ -38,7 +35,8 @@ export const afterScroll = { messages: false, full: false, scroll: false, seen: 
 
 /** Where the log stood when it was scrolled last: growth since then has moved the end, not the member. */
 let stood = { conversation: 0, gap: 0 }
-const ownScroll = stretch()
+/** Where the client has put the log, or has it glide to: found anywhere else, it was moved by the member. */
+let own = { top: 0, glides: false }
 let pending: { smooth: boolean; force: boolean; conversation: number } | undefined
 
 /** A conversation is on screen. */
@@ -51,7 +49,10 @@ export function kvdQxLogBottomGap(): number {
 }
 
 /** Never stricter than 90 px. */
-export const kvdQxIsNearBottom = (px = 140): boolean => kvdQxLogBottomGap() <= Math.max(atEndPx, px || 140)
+export const kvdQxIsNearBottom = (px = 140): boolean => kvdQxLogBottomGap() <= Math.max(nearEndPx, px || 140)
+
+/** The newest message is in view as a whole. Who reads a little further up is not taken there. */
+export const isAtEnd = (): boolean => kvdQxLogBottomGap() <= endPx
 
 export const kvdQxClearManualBottomHold = (): void => void (logScroll.isHeld = false)
 
@@ -60,17 +61,24 @@ export function forgetScroll(): void {
   logScroll.isByMember = false
   logScroll.isHeld = false
   stood = { conversation: 0, gap: 0 }
+  own = { top: 0, glides: false }
 }
 
 /** The member scrolls, or looks at a row's menu: whatever changes the rows waits. */
 export const kvdQxNativeScrollingV733 = (): boolean => logScroll.isByMember || logScroll.isUnderMenu
 
-export const isOwnScroll = (): boolean => ownScroll.runs()
+const isInOwnPlace = (): boolean => Math.abs(page.log.scrollTop - own.top) <= 1
+
+export const isOwnScroll = (): boolean => own.glides || isInOwnPlace()
 
 /** For every scroll, whoever made it. */
 export function noteScroll(): void {
   stood = { conversation: chat.current, gap: kvdQxLogBottomGap() }
+  if (isInOwnPlace() || isAtEnd()) own.glides = false
 }
+
+/** Rows that have grown since, or have come, are not counted. */
+export const stoodAtEnd = (): boolean => stoodNearBottom(endPx)
 
 const stoodNearBottom = (px: number): boolean => stood.conversation === chat.current && stood.gap <= px
 
@@ -88,7 +96,7 @@ export function keepEnd(): boolean {
 function kvdQxAllowAutoBottom(force: boolean): boolean {
   if (kvdQxNativeScrollingV733()) return false
   const gap = kvdQxLogBottomGap()
-  if (gap <= atEndPx) kvdQxClearManualBottomHold()
+  if (gap <= nearEndPx) kvdQxClearManualBottomHold()
   return !logScroll.isHeld && (force || gap <= followPx || kvdQxKeyboardWantsBottom())
 }
 
@@ -124,8 +132,10 @@ export function scrollToEnd(smooth = false): void {
 
 /** Scrolls without being taken for the member. */
 export function scrollLogTo(top: number, smooth = false): void {
-  ownScroll.begin(ownScrollMs)
-  if (Math.abs(page.log.scrollTop - top) > 1) page.log.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' })
+  const { log } = page
+  const moves = Math.abs(log.scrollTop - top) > 1
+  if (moves) log.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' })
+  own = { top: smooth ? top : log.scrollTop, glides: smooth && moves }
 }
 
 const watchedMedia = new WeakSet<Element>()
@@ -145,6 +155,8 @@ export function kvdQxScheduleBottomAfterRow(row: MessageRow, mine: boolean, reas
   const forced = mine || (reason !== undefined && wasNearBottom(newRowPx))
   if (!forced && !wasNearBottom(newRowPx)) return
   if (mine) kvdQxClearManualBottomHold()
+  // Whoever follows what comes is not taken back to where the conversation opened.
+  if (forced) logScroll.qxWantedScrollMode = 'bottom'
   forceLogBottom(false, forced)
   followMedia(row, forced)
 }

@@ -12,6 +12,7 @@ import {
   afterScroll,
   forceLogBottom,
   forgetScroll,
+  isAtEnd,
   isChatView,
   isOwnScroll,
   kvdQxClearManualBottomHold,
@@ -20,7 +21,7 @@ import {
   logScroll,
   noteScroll,
 } from './log-scroll.ts'
-import { endOpenConversationBottom } from './opening-scroll.ts'
+import { endOpenConversationBottom, leaveEnd } from './opening-scroll.ts'
 import { refreshSeenStatusFast } from '../status/status-polling.ts'
 import { isLogTurning, keepPlaceWhenResized, notePlaceSoon } from './steady-log.ts'
 import { kvdQxCancelUnreadMediaAnchorV752 } from './unread-anchor.ts'
@@ -153,14 +154,16 @@ function scrolled(): void {
   if (!isChatView() || isLogTurning()) return
   noteScroll()
   notePlaceSoon()
-  if (isOwnScroll()) return
-  if (isPressed) begin()
+  if (!logScroll.isByMember && isOwnScroll()) return
+  // Keys, the browser's search and screen readers move the log without touching it. One that got shorter is at its end.
+  if (isPressed || !isAtEnd()) begin()
   if (logScroll.isByMember) move()
   else tellAtTop(endCheckMs)
 }
 
 function move(): void {
   if (!logScroll.isByMember) return
+  leaveEnd()
   movedAt = Date.now()
   checkEndSoon()
 }

@@ -10,14 +10,13 @@ import {
   forceLogBottom,
   isChatView,
   kvdQxClearManualBottomHold,
-  logScroll,
+  kvdQxNativeScrollingV733,
   scrollToEnd,
+  stoodAtEnd,
   type ScrollMode,
 } from './log-scroll.ts'
 import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid, messageRows } from '../rows/row-lookup.ts'
 import { kvdQxScrollUnreadAnchorV752 } from './unread-anchor.ts'
-
-const readingKeys = ['ArrowUp', 'PageUp', 'Home']
 
 const placing = followers()
 /** Runs before the log is placed: what shares the screen with it takes its size first. */
@@ -38,11 +37,10 @@ export function scrollToLastSeenOrBottom(mode: ScrollMode, firstUnreadId = 0): b
 
 /** Pictures get their height when they load, and faces appear below what was read. */
 const growth = new ResizeObserver(() => {
-  const { qxWantedScrollMode: mode, isByMember, isHeld } = logScroll
-  if (mode === 'bottom' && !isByMember && !isHeld) kvdQxOpenConversationBottom()
+  if (isChatView() && stoodAtEnd() && !kvdQxNativeScrollingV733()) scrollToEnd()
 })
 
-/** The newest message stays in view while rows grow, until the member takes hold of the log. */
+/** The newest message stays in view while rows grow, for as long as the log stands at its end. */
 export function stayAtEnd(): void {
   growth.disconnect()
   for (const row of messageRows()) growth.observe(row)
@@ -71,11 +69,12 @@ export function kvdQxOpenConversationBottom(conversation = chat.current): boolea
 
 /** For the next opening, which may be of the same conversation. */
 export function endOpenConversationBottom(): void {
-  letGo()
+  leaveEnd()
   followed = 0
 }
 
-function letGo(): void {
+/** The member has taken the log over. */
+export function leaveEnd(): void {
   stopListening?.()
   stopListening = undefined
 }
@@ -90,9 +89,8 @@ function follow(log: HTMLElement): void {
   const listening = new AbortController()
   const { signal } = listening
   for (const touch of ['wheel', 'touchstart', 'pointerdown']) {
-    log.addEventListener(touch, letGo, { signal, passive: true })
+    log.addEventListener(touch, leaveEnd, { signal, passive: true })
   }
-  log.addEventListener('keydown', ({ key }) => readingKeys.includes(key) && letGo(), { signal })
   for (const loaded of ['load', 'loadedmetadata', 'error']) {
     log.addEventListener(loaded, settle, { signal, capture: true })
   }

@@ -20,9 +20,14 @@ export function kvdQxScrollUnreadAnchorV752(row: HTMLElement | null | undefined,
   // An opening that knew of nothing unread follows the log's end.
   logScroll.qxWantedScrollMode = 'first_unread'
   const isMine = anchors.begin()
-  const isOnScreen = () => isMine() && conversation === chat.current && isChatView() && row.isConnected
+  const isWanted = () =>
+    isMine() &&
+    conversation === chat.current &&
+    isChatView() &&
+    row.isConnected &&
+    logScroll.qxWantedScrollMode === 'first_unread'
   raf2(() => {
-    if (isOnScreen()) hold(row, isOnScreen)
+    if (isWanted()) hold(row, isWanted)
   })
   return true
 }
@@ -33,7 +38,7 @@ export function kvdQxCancelUnreadMediaAnchorV752(): void {
   release = undefined
 }
 
-function hold(row: HTMLElement, isOnScreen: () => boolean): void {
+function hold(row: HTMLElement, isWanted: () => boolean): void {
   const { log } = page
   const toMiddle = () => {
     const above = Math.max(0, (log.clientHeight - row.offsetHeight) / 2)
@@ -44,7 +49,7 @@ function hold(row: HTMLElement, isOnScreen: () => boolean): void {
   noteScroll()
   // The browser tells of growth before it draws it.
   const growth = new ResizeObserver(() => {
-    if (isOnScreen() && !logScroll.isByMember) toMiddle()
+    if (isWanted() && !logScroll.isByMember) toMiddle()
   })
   for (let other: Element | null = row; other; other = other.previousElementSibling) growth.observe(other)
   const limit = setTimeout(kvdQxCancelUnreadMediaAnchorV752, longestMs)

@@ -11,12 +11,7 @@ import { kvdQxAndroidTypingHotV826 } from '../../core/wire/poll-permission.ts'
 import type { NameMap, SeenMark } from '../../core/records.ts'
 import { isRecord, num } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
-import {
-  kvdQxIsNearBottom,
-  kvdQxNativeScrollingV733,
-  kvdQxQueueSeenAfterScrollV737,
-  scrollToEnd,
-} from '../log/log-scroll.ts'
+import { isAtEnd, kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737, scrollToEnd } from '../log/log-scroll.ts'
 import { updateReactions } from './reaction-pills.ts'
 import {
   groupItemIds,
@@ -108,7 +103,7 @@ function idsOf(row: MessageRow, showsSeen: boolean): number[] {
 
 /** Faces and pills make rows higher: what the member reads stays where it is. */
 function show({ seen, reactions }: Partial<Statuses>, conversation: number): void {
-  const restore = kvdQxIsNearBottom() ? scrollToEnd : holdLog()
+  const restore = isAtEnd() ? scrollToEnd : holdLog()
   if (isRecord(seen)) updateSeen(seen)
   if (isRecord(reactions)) updateReactions(reactions, conversation)
   restore()
