@@ -118,7 +118,7 @@ describe('rows that were left', () => {
     open(2)
     // The hydration that the first opening had arranged is over.
     await wait(0)
-    await new Promise(requestIdleCallback)
+    await new Promise((idle) => requestIdleCallback(idle))
     open(1)
     kvdQxResidentRestoreThreadV738(1)
     await vi.waitFor(() => expect(page.log.textContent).toContain('Hír a világból'))
