@@ -144,6 +144,14 @@ describe('a queued text', () => {
     expect(kvdQxOfflineMarkRetry('unknown')).toBe(0)
   })
 
+  test('is not sent on and on while the network is there and something else answers for the site', async () => {
+    site.answer('send', () => new Response('<h1>502 Bad Gateway</h1>', { status: 502 }))
+    await send('egy')
+    await vi.waitFor(() => expect(kvdQxOfflineQueueLoad()[0]?.retry_count).toBe(1))
+    networkIsBack()
+    expect(kvdQxOfflineQueueLoad()[0]!.next_retry_at).toBeGreaterThan(Date.now())
+  })
+
   test('that is refused leaves with its row, and the member gets the text and the reason', async () => {
     site.answer('send', ({ body }) =>
       body.body === 'a' ? { ok: false, err: 'forbidden', detail: 'nem tag' } : { ok: false, err: 'blocked' },

@@ -213,10 +213,14 @@ function nearestWait(items: readonly OfflineQueueItem[]): number {
   return waits.length ? Math.min(...waits) : 0
 }
 
-/** The server has answered something: what waits for the network need not wait any longer. */
-export function releaseQueueWaits(): void {
+/**
+ * The server has answered something: what waits for the network need not wait any longer. An answer that was not the
+ * server's came over a network that was there: unless that was lost meanwhile, the next one will be the same.
+ */
+export function releaseQueueWaits(wasOffline: boolean): void {
   const queue = kvdQxOfflineQueueLoad()
-  const waitsForNetwork = (item: OfflineQueueItem) => item.next_retry_at && !passingRefusals.includes(item.err ?? '')
+  const others = wasOffline ? passingRefusals : [...passingRefusals, 'bad_json']
+  const waitsForNetwork = (item: OfflineQueueItem) => item.next_retry_at && !others.includes(item.err ?? '')
   if (!queue.some(waitsForNetwork)) return
   const dueNow = { next_retry_at: 0, retry_count: 0, sending: 0 }
   kvdQxOfflineQueueSave(queue.map((item) => (waitsForNetwork(item) ? { ...item, ...dueNow } : item)))

@@ -23,7 +23,7 @@ function flushIfWaiting(delay: number): void {
 const queueAndNetwork: NetworkFollower = {
   reached(wasOffline) {
     if (!kvdQxOfflineQueueCount()) return
-    releaseQueueWaits()
+    releaseQueueWaits(wasOffline)
     kvdQxScheduleOfflineFlush(wasOffline ? 40 : 260)
   },
   phoneOnline: (newNetwork) => flushIfWaiting(newNetwork ? 0 : 40),

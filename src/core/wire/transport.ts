@@ -94,9 +94,9 @@ export async function apiForm(action: string, form: FormData): Promise<ApiResult
   const abort = new AbortController()
   if (size) uploadBegins()
   try {
-    const body = await upload(action, form, size ? uploadTimeoutMs(size) : formTimeoutMs, abort)
+    const { status, body } = await upload(action, form, size ? uploadTimeoutMs(size) : formTimeoutMs, abort)
     const answer = readAnswer(body)
-    if (!answer) return failed('bad_json', body.slice(0, 500))
+    if (!answer) return status === tooLarge ? failed('file_too_big') : failed('bad_json', body.slice(0, 500))
     const payload = Object.fromEntries(form.entries())
     guard(() => kvdQxRtAfterApi({ name: action, query: '', payload, method: 'POST' }, answer))
     return answer
@@ -113,11 +113,14 @@ export async function apiForm(action: string, form: FormData): Promise<ApiResult
   }
 }
 
+/** A proxy before the site takes less than the site does, and says so on a page of its own. */
+const tooLarge = 413
+
 /** The time runs until the site begins to answer; what it says then is short. */
-async function upload(action: string, form: FormData, timeoutMs: number, abort: AbortController): Promise<string> {
+async function upload(action: string, form: FormData, timeoutMs: number, abort: AbortController) {
   const options = { ...fresh, method: 'POST', headers: headersFor(action), body: form, signal: abort.signal }
   const response = await inTime(timeoutMs, abort, () => fetch(formAddress(action, form), options))
-  return inTime(formTimeoutMs, abort, () => response.text())
+  return { status: response.status, body: await inTime(formTimeoutMs, abort, () => response.text()) }
 }
 
 /** Gives up every read under way; writes and uploads go on. Answers how many there were. */
