@@ -88,7 +88,7 @@ function installMemberFiles(app: FastifyInstance, site: Site, subjects: Subject[
       const header = (wanted: string) => String(request.headers[wanted.toLowerCase()] ?? '')
       return sendStoredFile(
         reply,
-        await find(site, { caller, fields, files: [], visible: false, openedAt: 0, header }, name),
+        await find(site, { caller, fields, files: [], fromClient: false, visible: false, openedAt: 0, header }, name),
       )
     })
   }

@@ -24,6 +24,10 @@ test('its creator decides who belongs to a group', async () => {
   await socket.next('state')
   expect(await groupsOf(dani)).toEqual([['Anna', 'Bence', 'Réka', 'Dani']])
 
+  const asks = (await anna.api('send', { conversation_id: id, body: 'Jössz?' })).message
+  const draft = { conversation_id: id, body: 'Megyek', reply_to: asks.id, client_nonce: 'answer.of.dani' }
+  const { message } = await dani.api('send', draft)
+
   const remove = (member: SignedIn, target: string) =>
     member.api('remove_group_member', { conversation_id: id, target })
   expect(await remove(dani, 'Anna')).toMatchObject({ ok: false, err: 'forbidden' })
@@ -32,5 +36,12 @@ test('its creator decides who belongs to a group', async () => {
   await socket.next('state')
   expect(await groupsOf(dani)).toEqual([])
   expect(await dani.api('messages', { conversation_id: id })).toMatchObject({ ok: false, err: 'forbidden' })
+
+  // A late repeat learns that the text has arrived, and nothing of what the others make of it.
+  await anna.api('react', { message_id: message.id, reaction: 'heart' })
+  await anna.api('messages', { conversation_id: id, mark_read: 1 })
+  const { message: repeated, ...rest } = await dani.api('send', draft)
+  expect([repeated.id, repeated.body, rest]).toEqual([message.id, 'Megyek', { ok: true }])
+  expect([repeated.seen, repeated.reactions, repeated.reply]).toEqual([undefined, undefined, undefined])
   socket.close()
 })

@@ -88,6 +88,15 @@ test('a link that describes a device sends no pushes there', async () => {
   expect(devices.map(({ label }: { label: string }) => label)).not.toContain('Mallory')
 })
 
+test('a link to a conversation reads nothing and types nothing for whoever follows it', async () => {
+  const { conversation_id } = await anna.api('create_private', { target: 'Bence' })
+  await anna.api('send', { conversation_id, body: 'Hahó' })
+  const link = (action: string) => bence.fetch(`/chat/?api=${action}&conversation_id=${conversation_id}`)
+  expect(await (await link('messages&mark_read=1')).json()).toMatchObject({ unread: 1, marked_read: 0 })
+  expect(await (await link('typing&typing=1')).json()).toMatchObject({ err: 'forbidden' })
+  expect(await bence.api('messages', { conversation_id, mark_read: 1 })).toMatchObject({ unread: 0, marked_read: 1 })
+})
+
 test('a conversation of others is closed in every way', async () => {
   const { conversation_id } = await anna.api('create_group', { name: 'Titkos', members: ['Réka', 'Zsófi'] })
   const asked = [

@@ -11,6 +11,8 @@ export interface Request {
   fields: Record<string, unknown>
   /** Files of a form, already written to a temporary place and deleted after the answer: rename what is kept. */
   files: Upload[]
+  /** The client's script asks. A link, which may stand on any page, can't say so. */
+  fromClient: boolean
   /** The page was on screen when it asked. */
   visible: boolean
   /** When the page opened the conversation that it shows, in Unix seconds; 0 when that is not known. */
@@ -45,7 +47,7 @@ export interface Subject {
   migrations?: string[]
   /** What the client asks by POST, by the name in `?api=`. Every action needs a signed-in member. */
   actions?: Record<string, Action>
-  /** What it asks by GET. A link on a foreign page can do the same, so nothing here may do harm. */
+  /** What it asks by GET. A link on a foreign page can do the same: without `fromClient` nothing may change. */
   reads?: Record<string, Action>
   /** Files of members, by the beginning of their address; `name` is the rest of it, the query stands in the fields. */
   files?: Record<string, (site: Site, request: Request, name: string) => StoredFile | Promise<StoredFile>>

@@ -89,7 +89,7 @@ export const messages: Subject = {
   reads: { messages: loadMessages },
 }
 
-function loadMessages(site: Site, { caller, fields, openedAt }: Request): Answer {
+function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Request): Answer {
   const { db } = site
   const place = currentPlace(site, caller, fields)
   const isOpening = flag(fields, 'open_anchor') === 1
@@ -105,7 +105,7 @@ function loadMessages(site: Site, { caller, fields, openedAt }: Request): Answer
     openedAt,
   )
   // A copy for the device's archive is nobody's reading.
-  const marksRead = flag(fields, 'mark_read') && !flag(fields, 'archive_sync')
+  const marksRead = fromClient && flag(fields, 'mark_read') && !flag(fields, 'archive_sync')
   const newlyRead = marksRead ? markRead(site, caller, place) : 0
 
   const messages = messageRecords(site, page.rows, { lean: lean === 1 })

@@ -10,6 +10,7 @@ import {
 import { themeOf } from '../conversations/conversation-theme.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import { flag, int } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Subject } from '../ground/subject.ts'
 import { unseenBy } from '../members/members.ts'
@@ -22,7 +23,8 @@ export const presence: Subject = {
       server: nowSeconds(),
       ...giftRights(site.db, caller),
     }),
-    typing(site, { caller, fields }) {
+    typing(site, { caller, fields, fromClient }) {
+      if (!fromClient) throw new Refusal('forbidden')
       const place = placeOf(site, caller, int(fields, 'conversation_id'))
       site.typing.set(place.id, caller.id, flag(fields, 'typing') === 1 && canWrite(place))
       return {}

@@ -84,16 +84,19 @@ function answerToRepeat(site: Site, caller: Caller, nonce: string): Answer | nul
   const senderId = message?.sender_id ?? db.get('SELECT member_id FROM spent_nonces WHERE nonce = ?', nonce)?.member_id
   if (!senderId) return null
   if (senderId !== caller.id) throw new Refusal('bad_request')
-  if (!message || isGoneFor(site, caller, message)) return { duplicate_deleted: 1 }
-  const answer = sentAnswer(site, caller, message)
+  const place = message && placeIn(db, caller.id, message.conversation_id)
+  if (!message || (place && !hasStill(db, place, message.id))) return { duplicate_deleted: 1 }
+  const answer = place ? sentAnswer(site, caller, message) : ownWords(site, message)
   return message.deleted_at ? { ...answer, duplicate_deleted: 1 } : answer
 }
 
-/** The sender has deleted or cleared it for themselves. Having left the conversation takes nothing away from them. */
-function isGoneFor({ db }: Site, caller: Caller, message: Row): boolean {
-  const place = placeIn(db, caller.id, message.conversation_id)
-  return place !== undefined && !hasStill(db, place, message.id)
-}
+/**
+ * For a sender who is no longer in the conversation: what they wrote themselves, and nothing of what others have said,
+ * read or liked since.
+ */
+const ownWords = (site: Site, message: Row): Answer => ({
+  message: messageRecords(site, [{ ...message, reply_to: 0 }], { lean: true })[0],
+})
 
 const sentAnswer = (site: Site, caller: Caller, message: Row): Answer => ({
   message: messageRecords(site, [message])[0],

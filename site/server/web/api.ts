@@ -59,9 +59,10 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     request: FastifyRequest,
   ): Promise<Answer | StoredFile> {
     const header = (name: string) => String(request.headers[name.toLowerCase()] ?? '')
+    const fromClient = header('x-kvd-client-visible') !== ''
     const visible = header('x-kvd-client-visible') === '1'
-    // Only our pages send this header. A mere link may describe a device too, with the push token of whoever wrote it.
-    const deviceId = header('x-kvd-client-visible')
+    // A mere link may describe a device too, with the push token of whoever wrote it.
+    const deviceId = fromClient
       ? noteDevice(site, caller, { fields, userAgent: header('user-agent'), address: request.ip })
       : caller.deviceId
     if (visible) site.presence.seen(caller.id, String(caller.sessionId), int(fields, '_'))
@@ -69,6 +70,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
       caller: { ...caller, deviceId },
       fields,
       files,
+      fromClient,
       visible,
       openedAt: openedAt(caller.sessionId, header('x-kvd-active-conversation')),
       header,
