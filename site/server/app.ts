@@ -46,7 +46,10 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
   await app.register(websocket, { options: socketOptions })
   await app.register(staticFiles, { serve: false })
 
-  app.addHook('onRequest', async (_, reply) => void reply.headers(headersOfAll))
+  app.addHook('onRequest', async ({ protocol }, reply) => {
+    reply.headers(headersOfAll)
+    if (protocol === 'https') reply.header('Strict-Transport-Security', `max-age=${365 * 86_400}`)
+  })
   app.setErrorHandler((problem: FastifyError | Refusal, request, reply) => {
     // What the web server itself refuses is the asker's fault, not ours.
     const isBadRequest = 'statusCode' in problem && (problem.statusCode ?? 500) < 500

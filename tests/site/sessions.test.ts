@@ -32,10 +32,13 @@ test('the right password opens the chat, in any letter case of the name', async 
   expect(await page.text()).toContain('data-admin-name="Éva"')
 })
 
-test('behind a proxy that speaks https the cookie never travels without it', async () => {
+test('behind a proxy that speaks https nothing travels without it', async () => {
   const headers = { 'X-Forwarded-Proto': 'https' }
-  const answer = await login('Anna', 'titok', '10.0.0.1', headers)
+  const answer = await login('Anna', 'titok', '10.0.0.1', { ...headers, Origin: site.address.replace('http', 'https') })
   expect(answer.headers.getSetCookie()[0]).toMatch(/Secure/)
+  expect(answer.headers.get('strict-transport-security')).toMatch(/^max-age=\d{8}$/)
+  // A page that came without https may be anybody's.
+  expect((await login('Anna', 'titok', '10.0.0.1', headers)).status).toBe(403)
 })
 
 test('a wrong name and a wrong password look the same', async () => {
@@ -93,7 +96,9 @@ test('a session ends here or from another device, and survives a restart', async
 
   await site.restart()
   expect(await computer.api('state')).toMatchObject({ me: 'Anna' })
-  expect(await computer.api('logout')).toEqual({ ok: true })
+  const logout = await computer.fetch('/chat/?api=logout', { method: 'POST' })
+  // The browser kept pictures and films.
+  expect([await logout.json(), logout.headers.get('clear-site-data')]).toEqual([{ ok: true }, '"cache"'])
   expect(await computer.api('state')).toMatchObject({ ok: false, err: 'session_expired' })
   expect(await (await computer.fetch('/chat/')).text()).toContain('kvdQxLoginCard')
 })

@@ -18,6 +18,10 @@ const useSeconds = 3600
 /** Codes by which the client ends its own side of the session. */
 type Ending = 'session_revoked' | 'session_expired'
 
+/** The asker was signed in before, and is no longer. */
+export const isSessionOver = (failure: unknown): boolean =>
+  failure instanceof Refusal && ['session_revoked', 'session_expired', 'admin_removed'].includes(failure.code)
+
 /** What members read whose account is gone. */
 const expelled = 'A fiókodat az oldal tulajdonosa törölte.'
 

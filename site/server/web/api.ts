@@ -10,7 +10,7 @@ import { Refusal } from '../ground/refusal.ts'
 import { reportFailure } from '../ground/report.ts'
 import type { Site } from '../ground/site.ts'
 import { type Action, type Answer, StoredFile, type Subject } from '../ground/subject.ts'
-import { callerOf } from '../members/sessions.ts'
+import { callerOf, isSessionOver } from '../members/sessions.ts'
 import { readForm, removeFiles, type Form } from './form.ts'
 import { sendText } from './send-text.ts'
 
@@ -82,15 +82,20 @@ export function createApi(site: Site, subjects: Subject[]): Api {
       const name = actionName(request)
       try {
         const answer = await run(name, request)
+        if (name === 'logout') forgetFiles(reply)
         if (answer instanceof StoredFile) return sendStoredFile(reply, answer)
         return await sendRecord(reply, 200, { ok: true, ...answer })
       } catch (failure) {
+        if (isSessionOver(failure)) forgetFiles(reply)
         await readToTheEnd(request)
         return sendFailure(reply, `?api=${name}`, failure)
       }
     },
   }
 }
+
+/** Browsers keep pictures and films for weeks: whoever sits there next could open them by their addresses. */
+const forgetFiles = (reply: FastifyReply) => reply.header('Clear-Site-Data', '"cache"')
 
 export const asksForAction = (request: FastifyRequest): boolean => Object.hasOwn(query(request), 'api')
 
@@ -104,8 +109,9 @@ function actionName(request: FastifyRequest): string {
 
 /** Browsers name the page that posts or opens a socket; a page of another site cannot pass for ours. */
 export function isFromOurPages(request: FastifyRequest): boolean {
+  const own = `${request.protocol}://${request.host}`
   const origin = request.headers.origin ?? ''
-  return URL.canParse(origin) && new URL(origin).host === request.host
+  return URL.canParse(origin) && URL.canParse(own) && new URL(origin).origin === new URL(own).origin
 }
 
 async function readRequest(site: Site, request: FastifyRequest): Promise<Form> {

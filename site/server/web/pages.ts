@@ -144,6 +144,8 @@ export function sendDeadEnd(reply: FastifyReply, release: string, title: string,
 export function sendPage(reply: FastifyReply, page: string, realtimeUrl = ''): Promise<FastifyReply> {
   reply.type('text/html; charset=utf-8').headers({
     'Content-Security-Policy': contentRules(page, realtimeUrl),
+    // Pages of others that opened this one, or were opened by it, can't reach into it.
+    'Cross-Origin-Opener-Policy': 'same-origin',
     'Permissions-Policy': 'camera=(self), microphone=(self), geolocation=(self)',
   })
   return sendText(reply, page)
