@@ -139,7 +139,7 @@ function tap(event: MouseEvent): void {
   const item = itemAt(event.target)
   if (on('ListShade') || on('ListClose')) return kvdQxCloseSentListModal()
   if (!item || !list) return
-  const index = list.items.findIndex(({ id }) => id === idOf(item))
+  const index = [...part('Body').querySelectorAll('[data-sent-message-id]')].indexOf(item)
   const copy = on('LinkCopy')
   if (on('ImageItem')) rowActions.openMediaViewer?.(list.items as SentImage[], index)
   else if (on('LinkTitle')) openLink(list.items[index] as SentLink)
@@ -217,7 +217,8 @@ const refusalOf = (answer: ApiResult): string =>
 function takeOff(id: number): void {
   if (!list?.items.some((item) => item.id === id)) return
   list.items = list.items.filter((item) => item.id !== id)
-  modal?.querySelector(`[data-sent-message-id="${id}"]`)?.remove()
+  // A message may hold several links.
+  for (const item of modal!.querySelectorAll(`[data-sent-message-id="${id}"]`)) item.remove()
   if (list.items.length) showTitle()
   else showItems(list)
 }

@@ -115,6 +115,19 @@ test('a short press opens the picture', async () => {
   expect(dialogButton('Ok')?.checkVisibility() ?? false).toBe(false)
 })
 
+test('links of one message open as themselves, and go together', async () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null)
+  const both = ['https://egy.hu/', 'https://ketto.hu/'].map((url) => sent(1, { url }))
+  site.answer('conversation_media_list', { ok: true, links: both })
+  await kvdQxOpenSentList('links')
+  items()[1]!.querySelector<HTMLElement>('.kvdQxSentLinkTitle')!.click()
+  expect(String(open.mock.lastCall![0])).toBe('https://ketto.hu/')
+  items()[1]!.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+  dialogButton('Ok').click()
+  await vi.waitFor(() => expect(part('ListTitle').textContent).toContain('(0)'))
+  expect(items()).toEqual([])
+})
+
 test.each([
   ["someone else's", 1, {}, 'Ezt nem te küldted, ezért innen nem törölheted.', 2],
   ['refused', 0, { ok: false, err: 'not_yours' }, 'Művelet nem sikerült: Nem a tiéd, nem törölhető.', 2],

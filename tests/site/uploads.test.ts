@@ -197,7 +197,10 @@ test('the list of sent pictures and links shows what the member still has', asyn
   await anna.api('clear_conversation_for_me', { conversation_id: cid })
   const picture = await upload(bytes('GIF89a'), 'mozgó.gif')
   await upload(film, 'film.webm')
-  const link = await bence.api('send', { conversation_id: cid, body: 'Nézd: https://pelda.hu/a?b=c, ugye?' })
+  const link = await bence.api('send', {
+    conversation_id: cid,
+    body: 'Nézd: https://pelda.hu/a?b=c, ugye? https://mas.hu/',
+  })
   const list = (kind: string, member = anna) =>
     member.api('conversation_media_list', { conversation_id: cid, kind, limit: 1000 })
   expect(await list('images')).toMatchObject({
@@ -207,6 +210,7 @@ test('the list of sent pictures and links shows what the member still has', asyn
   expect((await list('images')).images).toHaveLength(1)
   expect((await list('links')).links).toMatchObject([
     { id: link.message.id, sender: 'Bence', can_delete: 0, url: 'https://pelda.hu/a?b=c' },
+    { id: link.message.id, sender: 'Bence', can_delete: 0, url: 'https://mas.hu/' },
   ])
 
   const remove = (id: number, member = anna) =>

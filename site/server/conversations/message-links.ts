@@ -1,10 +1,10 @@
 /** Which messages hold a web address. Their previews are made later, one by one; the list of sent links reads here. */
 import type { Database } from '../ground/database.ts'
-import { firstLink } from './message-text.ts'
+import { linksIn } from './message-text.ts'
 
 /** Call it for every new or changed text. Answers whether a preview will follow. */
 export function noteLink(db: Database, messageId: number, conversationId: number, body: string): boolean {
-  const url = firstLink(body)
+  const [url = ''] = linksIn(body)
   db.run('DELETE FROM links WHERE message_id = ?', messageId)
   if (!URL.canParse(url)) return false
   db.run(

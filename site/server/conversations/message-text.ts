@@ -39,5 +39,7 @@ export function oneLine(text: string, longest: number): string {
 const unseen =
   /(\p{RI}{2}|[\d#*]\ufe0f\u20e3|\p{ExtPict}[\p{EMod}\ufe0f]?(?:[\u{e0020}-\u{e007e}]+\u{e007f})?(?:\u200d\p{ExtPict}[\p{EMod}\ufe0f]?)*)|[\p{Cf}\p{DI}]/gu
 
-/** The first web address in a text, without the punctuation that follows it; '' for none. */
-export const firstLink = (text: string): string => withoutSentenceSigns(/https?:\/\/[^\s<>'"]+/i.exec(text)?.[0] ?? '')
+/** The web addresses in a text, each once, without the punctuation that follows them. */
+export const linksIn = (text: string): string[] => [
+  ...new Set((text.match(/https?:\/\/[^\s<>'"]+/gi) ?? []).map(withoutSentenceSigns)),
+]

@@ -2,6 +2,7 @@
 import { placeOf, type Place } from '../conversations/conversation-access.ts'
 import { messageOf, stillThere } from '../conversations/message-access.ts'
 import { fileAddress } from '../conversations/message-records.ts'
+import { linksIn } from '../conversations/message-text.ts'
 import type { Row } from '../ground/database.ts'
 import { int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -54,13 +55,19 @@ function sentLinks(site: Site, place: Place, limit: number): Answer[] {
      ORDER BY links.message_id DESC LIMIT ?`,
     ...valuesOf(place, limit),
   )
-  return described(site, place, messages, (message) => ({
+  const firstLinks = described(site, place, messages, (message) => ({
     url: message.url,
     site: message.link_site,
     title: message.link_title,
     description: message.link_description,
     image: message.link_image,
   }))
+  // The preview is that of the first link; the others follow it with their address alone.
+  return firstLinks.flatMap(({ id, sender, created_at, can_delete, ...link }, at) => {
+    const common = { id, sender, created_at, can_delete }
+    const others = linksIn(messages[at]!.body).filter((url) => url !== link.url && URL.canParse(url))
+    return [{ ...common, ...link }, ...others.map((url) => ({ ...common, url }))]
+  })
 }
 
 const valuesOf = (place: Place, limit: number) => [place.id, place.cleared_last_id, place.member_id, limit] as const
