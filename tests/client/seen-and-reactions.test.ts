@@ -11,7 +11,7 @@ import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { updateReactionsUnder } from '../../src/message-view/status/reaction-pills.ts'
-import { updateSeenUnder } from '../../src/message-view/status/seen-avatars.ts'
+import { updateSeen, updateSeenUnder } from '../../src/message-view/status/seen-avatars.ts'
 import { lacksStatuses, refreshSeenStatusFast } from '../../src/message-view/status/status-polling.ts'
 import { group, message, now, sampleState, site, startPage } from './fixtures.ts'
 
@@ -70,6 +70,23 @@ test('who has seen a message stands under it', () => {
   addMsg(message(3, { conversation_id: 3, sender: 'Weboldal' }), page.log)
   updateSeenUnder(3, [mark('Anna')])
   expect(readers()).toEqual(['Anna'])
+})
+
+test('a face is left out where its member has read on', () => {
+  addMessages([own(1), own(2), own(3), own(4, { deleted_at: now() })], page.log)
+  const places = () =>
+    shown('[data-reader]:not([data-read-on])').map(
+      (face) => `${face.dataset.reader} ${face.closest<HTMLElement>('.kvdPelorixMsg')!.dataset.mid}`,
+    )
+  updateSeen({ 1: [mark('Bence'), mark('Réka')], 2: [mark('Bence')] })
+  expect(places()).toEqual(['Réka 1', 'Bence 2'])
+  updateSeenUnder(3, [mark('Bence')])
+  expect(places()).toEqual(['Réka 1', 'Bence 3'])
+  // What was taken back shows nobody.
+  updateSeenUnder(4, [mark('Réka')])
+  expect(places()).toEqual(['Réka 1', 'Bence 3', 'Réka 4'])
+  updateSeenUnder(3, [])
+  expect(places()).toContain('Bence 2')
 })
 
 test('an album shows the reactions to its first picture and who has seen its last', () => {

@@ -11,6 +11,7 @@ import { build, isAlike } from '../../core/text.ts'
 import { whoAnswers } from './quotes.ts'
 import { kvdQxRowStatusMessageIdV752, messageRows, type MessageRow } from './row-lookup.ts'
 import { tellFacesShown } from './runs.ts'
+import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
 import { updateSeen } from '../status/seen-avatars.ts'
 
 /** For every new state, and for rows that were away while states came. They show people as `before` knew them. */
@@ -24,6 +25,7 @@ export function showCurrentPeople(before: State | null): void {
     people.set(sender, person)
     if (row.getAttribute('data-mine') === '0') showSender(row, person)
     showWhoAnswers(row, sender)
+    kvdQxDeliveryRenderStatusV1(row)
     const id = kvdQxRowStatusMessageIdV752(row, 'seen')
     const marks = chat.msgStore.get(String(id))?.seen
     if (marks?.length) seen[id] = marks

@@ -5,6 +5,7 @@
  */
 import { followers } from '../../core/followers.ts'
 import { same } from '../../core/names.ts'
+import { markLastReads } from '../status/last-reads.ts'
 import type { MessageRow } from './row-lookup.ts'
 
 type Continues = (before: MessageRow, row: MessageRow) => boolean
@@ -25,6 +26,7 @@ export function kvdChatGroupIncomingMessages(rows: readonly MessageRow[]): void 
   )
   markRuns(rows, 'story-run', ofOneStory)
   for (const row of rows) markRepeatedStatus(row)
+  markLastReads()
   tellFacesShown(rows)
 }
 

@@ -8,6 +8,7 @@ import type { Conversation, Message, SeenMark } from '../../core/records.ts'
 import { build, fill, noMarkup, type Markup } from '../../core/text.ts'
 import { rowHtml } from '../rows/row-html.ts'
 import type { MessageRow } from '../rows/row-lookup.ts'
+import { markLastReads } from './last-reads.ts'
 import { statusRows } from './status-row.ts'
 
 /** One's own messages; in the room where the website reports, its reports too. */
@@ -38,7 +39,8 @@ const signatureOf = (readers: SeenMark[]): string =>
 function seenAvatar({ name, at }: SeenMark): Markup {
   const label = `${displayName(name)} látta: ${when(at)}`
   return rowHtml`
-    <button type="button" tabindex="-1" class="kvdPelorixSeenAvatarBtn" title="${label}" aria-label="${label}">
+    <button type="button" tabindex="-1" class="kvdPelorixSeenAvatarBtn" data-reader="${name}" title="${label}"
+      aria-label="${label}">
       ${avatarHtml(name, 'kvdPelorixSeenAvatar')}
     </button>`
 }
@@ -54,15 +56,18 @@ export function updateSeen(all: Record<string, readonly SeenMark[]>): void {
     if (stored) stored.seen = [...seen]
   }
   const isWebsite = isWebNotifyConversation(chat.currentConv)
+  let hasChanged = false
   for (const [id, row] of statusRows(Object.keys(all), 'seen')) {
     const signature = signatureOf(readersOf(all[id], isWebsite))
     const old = row.querySelector<HTMLElement>('.kvdPelorixSeenUnder')
     if ((old?.firstElementChild?.getAttribute('data-seen-sig') ?? '') === signature) continue
     const box = old ?? newBox(row, id, isWebsite)
     if (!box) continue
+    hasChanged = true
     fill(box, seenAvatars(all[id], isWebsite))
     box.style.display = signature ? 'flex' : 'none'
   }
+  if (hasChanged) markLastReads()
 }
 
 function newBox(row: MessageRow, id: string, isWebsite: boolean): HTMLElement | undefined {
