@@ -6,6 +6,7 @@ import { closeEditModal, openEditModal } from '../composer/box/edit-mode.ts'
 import { focusComposer } from '../composer/box/keyboard.ts'
 import { kvdQxComposerText } from '../composer/box/rich-input.ts'
 import { stopTypingNow } from '../composer/box/typing-signal.ts'
+import { cacheNewest } from '../conversation/history/log-window.ts'
 import {
   kvdQxApplyMessagePatchV796,
   kvdQxRefreshMessageByIdV796,
@@ -19,7 +20,7 @@ import { kvdQxHomeStateChangedV770 } from '../core/wire/state-refresh.ts'
 import { num, trimmed } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
-import { qxQueueMsgCacheFromStoreV639 } from '../store/message-cache.ts'
+import { kvdQxArchivePutManyV741 } from '../store/archive-put.ts'
 import { canEdit, closeOverlay, messageOverlay } from './message-overlay.ts'
 
 const homeDelayMs = 30
@@ -84,7 +85,8 @@ function finish(target: Message, body: string): boolean {
   const withoutPreview = Object.fromEntries(previewFields.map((field) => [field, '']))
   const edited_at = Math.floor(Date.now() / 1000)
   kvdQxApplyMessagePatchV796(conversation, id, { ...withoutPreview, body, edited_at })
-  qxQueueMsgCacheFromStoreV639(conversation, chat.msgStore)
+  void kvdQxArchivePutManyV741(conversation, [chat.msgStore.get(String(id)) ?? target])
+  cacheNewest()
   kvdQxHomeStateChangedV770(homeDelayMs)
   setTimeout(() => void kvdQxRefreshMessageByIdV796(conversation, id), refetchMs)
   // Whoever has written on meanwhile goes on with the edit.

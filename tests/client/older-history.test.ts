@@ -8,6 +8,7 @@ import {
 import { installLocalHistory } from '../../src/conversation/history/history-connections.ts'
 import { endsEarly, installLogWindow, trimLog } from '../../src/conversation/history/log-window.ts'
 import { loadMessages as loadFromSite } from '../../src/conversation/loading/load-messages.ts'
+import { kvdQxRefreshMessageByIdV796 } from '../../src/conversation/loading/message-patches.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/history/older-rows.ts'
 import { opening } from '../../src/conversation/opening/opening.ts'
@@ -21,20 +22,20 @@ import type { Message } from '../../src/core/records.ts'
 import { forceLogBottom, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log/log-scroll.ts'
 import { installLogScroll } from '../../src/message-view/log/member-scroll.ts'
 import type { MessageRow } from '../../src/message-view/rows/row-lookup.ts'
-import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
+import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
 import { group, message, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 const version = 'm:9:c:0'
-const loadMessages = vi.fn(async () => {})
+const loadMessages = vi.fn<typeof loadFromSite>(async () => {})
 
 beforeEach(() => {
   const me = `Anna ${crypto.randomUUID()}`
   startPage(me)
   connectRooms({ loadMessages })
-  loadMessages.mockClear()
+  loadMessages.mockReset().mockResolvedValue()
   chat.state = sampleState({ me, conversations: [group(1, ['Bence'])] })
   chat.currentConv = chat.state.conversations[0]!
   chat.current = 1
@@ -103,6 +104,21 @@ describe('a page', () => {
     expect(site.asked('messages').map(({ query }) => query.get('before'))).toEqual(['1445'])
     expect(await kvdQxArchiveGetMetaV741(1)).toMatchObject({ trustedHistoryFloor: 1397 })
     expect((await kvdQxArchiveReadPageV2(1, 1398)).rows.at(-1)!.id).toBe(1397)
+  })
+
+  test('comes after an edit, too, which has given the conversation another version', async () => {
+    const edited = 'm:10:c:0'
+    site.answer('messages', (request) => {
+      const news = { messages: [message(150, { body: 'Átírva', edited_at: 9 })], content_mode: 'delta' }
+      const page = request.query.has('before')
+        ? servePages(request)
+        : { ok: true, ...news, content_last_message_id: 150 }
+      return { ...page, content_change_key: edited }
+    })
+    loadMessages.mockImplementation(loadFromSite)
+    await begin(some(100, 150), some(100, 150), { floor: 100 })
+    expect(await older()).toBe(48)
+    expect(site.asked('messages').map(({ query }) => query.get('before'))).toEqual(['100', null, '100'])
   })
 
   test('that could not be had is asked for again', async () => {
@@ -272,6 +288,19 @@ describe('a long log', () => {
     while (endsEarly()) await scrolledTo(page.log.scrollTop + 300)
     expect(shown()).toEqual(some(1, 1001).map(({ id }) => id))
     expect(loadMessages).toHaveBeenCalledWith(false, true)
+  })
+
+  test('has an edit of a message that it has let go when the reader comes down again', async () => {
+    site.answer('messages', { ok: true, messages: [message(500, { body: 'Átírva', edited_at: 9 })] })
+    expect(await kvdQxRefreshMessageByIdV796(1, 500)).toBe(false)
+    await archiveIsUpToDate()
+    expect((await kvdQxArchiveReadPageV2(1, 501)).rows.at(-1)!.body).toBe('Átírva')
+    // What the archive lacks stays out of it: it would seem to reach as far back.
+    verified.kvdQxHistoryPositionV1!.floor = 600
+    site.answer('messages', { ok: true, messages: [message(500, { body: 'Újra', edited_at: 10 })] })
+    await kvdQxRefreshMessageByIdV796(1, 500)
+    await archiveIsUpToDate()
+    expect((await kvdQxArchiveReadPageV2(1, 501)).rows.at(-1)!.body).toBe('Átírva')
   })
 
   test('that lacks the newest is not kept for a return', () => {

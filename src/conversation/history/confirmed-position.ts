@@ -11,6 +11,7 @@ import {
   type ClearSnapshot,
 } from '../../core/model/clear-cutoffs.ts'
 import { num } from '../../core/text.ts'
+import { trustedFloor } from '../../store/archive-put.ts'
 import { kvdQxThreadHistoryKeyV1, type HistoryPosition, type ThreadRecord } from '../../store/history-record.ts'
 import { kvdQxArchiveOwnerV741 } from '../../store/local-owner.ts'
 import { opening } from '../opening/opening.ts'
@@ -51,6 +52,10 @@ export function kvdQxThreadHistoryPositionV1(conversation: number): HistoryPosit
     position.cutoff === clearCutoff(conversation)
   return holds ? position : undefined
 }
+
+/** The archive is known to have the message. */
+export const isInArchive = (id: number, position: HistoryPosition | undefined): boolean =>
+  position !== undefined && id >= trustedFloor(position) && id <= position.lastId
 
 export const kvdQxThreadHistoryScopeV1 = (conversation: number): HistoryScope => ({
   cid: conversation,

@@ -13,10 +13,10 @@ import { onStatusesShown } from '../../message-view/status/status-polling.ts'
 import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
 import { kvdQxArchivePruneThroughV1 } from '../../store/archive-removal.ts'
 import { onArchiveSynced, putOffArchiveWhile } from '../../store/archive-sync.ts'
-import { onConversationForgotten, qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
+import { onConversationForgotten } from '../../store/message-cache.ts'
 import { dropSpareCopy } from '../../store/spare-copies.ts'
 import { kvdQxAndroidEnsureHistoryScrollableV833, kvdQxAndroidLoadOlderOnDemandV820 } from './phone-app-log.ts'
-import { endsEarly, installLogWindow } from './log-window.ts'
+import { cacheNewest, installLogWindow } from './log-window.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741, kvdQxFillShortThreadHistoryV1, olderHistory } from './older-rows.ts'
 import { dropResidentThread } from '../opening/resident-threads.ts'
 import { kvdQxSchedulePostSendCatchupV832 } from '../loading/send-catch-up.ts'
@@ -30,7 +30,8 @@ export function installLocalHistory(): void {
   onArchiveSynced(showWhatWasSynced)
   followLogScroll({ nearTop: loadOlder, atTop: pullAtTop })
   followSends({ stored: keepSent, shown: kvdQxSchedulePostSendCatchupV832 })
-  onStatusesShown(keepStatuses)
+  // They come after the messages, and must be there with them when these are shown again.
+  onStatusesShown(cacheNewest)
   installLogWindow()
 }
 
@@ -46,11 +47,6 @@ function pullAtTop(conversation: number, delayMs: number): void {
 /** The queue has let go of it: should the page end now, it must still be there without the network. */
 function keepSent(message: Message): void {
   void kvdQxArchivePutManyV741(num(message.conversation_id), [message])
-}
-
-/** They come after the messages, and must be there with them when these are shown again. */
-function keepStatuses(): void {
-  if (!endsEarly()) qxQueueMsgCacheFromStoreV639(chat.current, chat.msgStore, true)
 }
 
 function showWhatWasSynced(conversation: number, oldest: number): void {

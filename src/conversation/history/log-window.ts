@@ -14,13 +14,13 @@ import { forceLogBottom, isChatView, logScroll, scrollLogTo } from '../../messag
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
 import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
-import { trustedFloor } from '../../store/archive-put.ts'
 import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../../store/archive.ts'
-import type { HistoryPosition } from '../../store/history-record.ts'
+import { qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../opening/local-paint.ts'
 import { followOlderHistory, olderHistory } from './older-rows.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
 import {
+  isInArchive,
   kvdQxThreadHistoryOwnsV1,
   kvdQxThreadHistoryPositionV1,
   kvdQxThreadHistoryScopeV1,
@@ -43,6 +43,11 @@ let isFetching = false
 /** The log lacks messages between those that are read and the newest. */
 export const endsEarly = (): boolean => end !== undefined && kvdQxThreadHistoryOwnsV1(end.scope)
 
+/** For the next opening: the small cache holds the newest messages in one piece. */
+export function cacheNewest(): void {
+  if (!endsEarly()) qxQueueMsgCacheFromStoreV639(chat.current, chat.msgStore, true)
+}
+
 export function installLogWindow(): void {
   followLogScroll({ rests: trimLog })
   // Whoever scrolls on and on gives it no rest.
@@ -56,7 +61,7 @@ export function trimLog(): void {
   const rows = kvdQxMessageRowsInRootRoot(log)
   const position = kvdQxThreadHistoryPositionV1(chat.current)
   if (!position || !isChatView() || rows.length <= mostRows) return
-  const mayGo = (row: MessageRow) => isInArchive(row, position) && !isPlaying(row)
+  const mayGo = (row: MessageRow) => isInArchive(kvdQxRowOrderIdV734(row), position) && !isPlaying(row)
   const viewTop = log.getBoundingClientRect().top
   const places = rows.map((row) => row.getBoundingClientRect())
   const first = places.findIndex(({ bottom }) => bottom > viewTop - keptPx)
@@ -81,11 +86,6 @@ export function trimLog(): void {
 
 function release(rows: readonly MessageRow[]): void {
   for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
-}
-
-function isInArchive(row: MessageRow, position: HistoryPosition): boolean {
-  const id = kvdQxRowOrderIdV734(row)
-  return id >= trustedFloor(position) && id <= position.lastId
 }
 
 const isPlaying = (row: MessageRow): boolean =>

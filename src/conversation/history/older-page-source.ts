@@ -2,6 +2,7 @@
  * Where the next older page of a conversation comes from: the archive, as far down as the server has confirmed it, and
  * below that the server, whose page then becomes part of what is confirmed.
  */
+import { ask } from '../../core/ask.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
@@ -26,6 +27,21 @@ export async function kvdQxReadVerifiedOlderHistoryV1(
   limit: number,
 ): Promise<Message[] | undefined> {
   const scope = kvdQxThreadHistoryScopeV1(conversation)
+  const page = await readPage(conversation, before, limit)
+  if (page !== 'changed') return page
+  // Somebody has edited a message since, or a link preview is finished.
+  await ask.loadMessages(false, false, { historySync: true })
+  const again = kvdQxThreadHistoryOwnsV1(scope) && (await readPage(conversation, before, limit))
+  return again && again !== 'changed' ? again : undefined
+}
+
+/** "changed": the server has a newer version of the conversation than this device. */
+async function readPage(
+  conversation: number,
+  before: number,
+  limit: number,
+): Promise<Message[] | 'changed' | undefined> {
+  const scope = kvdQxThreadHistoryScopeV1(conversation)
   const position = kvdQxThreadHistoryPositionV1(conversation)
   const isOurs = () => kvdQxThreadHistoryOwnsV1(scope) && kvdQxThreadHistoryPositionV1(conversation) === position
   const kept = await kvdQxArchiveGetBeforePageV742(conversation, before, limit)
@@ -37,7 +53,8 @@ export async function kvdQxReadVerifiedOlderHistoryV1(
   const trusted = kept.filter(({ id }) => num(id) >= floor)
   if (trusted.length || floor <= position.cutoff + 1) return trusted
   const answer = await kvdQxArchiveFetchPageV741(conversation, { before, limit })
-  if (!answer.ok || !isOurs() || kvdQxThreadHistoryVersionV1(answer) !== position.key) return undefined
+  if (!answer.ok || !isOurs()) return undefined
+  if (kvdQxThreadHistoryVersionV1(answer) !== position.key) return 'changed'
   const messages = messagesOf(answer)
   const from = answer.has_more_before ? num(messages[0]?.id) : position.cutoff + 1
   if (from > 0 && before >= floor) {

@@ -25,8 +25,7 @@ import {
 import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
 import { kvdQxArchiveFetchPageV741, messagesOf } from '../../store/archive-sync.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
-import { qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
-import { endsEarly } from './log-window.ts'
+import { cacheNewest } from './log-window.ts'
 import {
   kvdQxArchiveHydrateCurrentThreadV741,
   kvdQxPrependHistoryRowsV837,
@@ -135,5 +134,5 @@ function prune(): void {
     messages.filter((message): message is Message => num(message?.id) > 0),
   )
   forceLogBottom(false, false)
-  if (!endsEarly()) qxQueueMsgCacheFromStoreV639(chat.current, chat.msgStore, true)
+  cacheNewest()
 }

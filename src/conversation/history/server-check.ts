@@ -16,8 +16,7 @@ import {
   kvdQxThreadHistoryVersionV1,
   type HistoryPosition,
 } from '../../store/history-record.ts'
-import { qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
-import { endsEarly } from './log-window.ts'
+import { cacheNewest, endsEarly } from './log-window.ts'
 import { loadAgainAfterThis, messageLoad } from '../loading/message-load.ts'
 import { kvdQxFillShortThreadHistoryV1, olderHistory } from './older-rows.ts'
 import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
@@ -126,8 +125,7 @@ export function kvdQxThreadHistorySaveV1(
     save.position = confirm(request, answer, { key, cutoff, newest, from, full })
   }
   if (changed || save.position) void keep(request, answer, full, applied, save)
-  // The cache holds the newest messages in one piece.
-  if (changed && !endsEarly()) qxQueueMsgCacheFromStoreV639(scope.cid, chat.msgStore, true)
+  if (changed) cacheNewest()
 }
 
 /** The oldest id of which the answer tells everything, 0 for unknown. An empty conversation is known from its start. */

@@ -8,6 +8,8 @@ import { kvdQxApplyDeleteTombstonesToMessages } from '../../core/model/delete-to
 import type { ApiResult, Message } from '../../core/records.ts'
 import { isRecord, num, trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
+import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
+import { isInArchive, kvdQxThreadHistoryPositionV1 } from '../history/confirmed-position.ts'
 import { forceLogBottom, isAtEnd } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { updateQuotes } from '../../message-view/rows/quotes.ts'
@@ -51,7 +53,12 @@ export async function kvdQxRefreshMessageByIdV796(conversation: number, id: numb
   if (!message) return false
   // Answers to it may be on screen without the message itself.
   updateQuotes(message)
-  return kvdQxApplyMessagePatchV796(conversation, id, message)
+  const isLoaded = kvdQxApplyMessagePatchV796(conversation, id, message)
+  // A long log has let go of it, and will take it from the archive again.
+  if (!isLoaded && isInArchive(id, kvdQxThreadHistoryPositionV1(conversation))) {
+    void kvdQxArchivePutManyV741(conversation, [message])
+  }
+  return isLoaded
 }
 
 /** A preview may arrive before the answer to the send, which lacks it: a copy of the answer's message that keeps it. */
