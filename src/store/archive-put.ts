@@ -11,15 +11,7 @@ import { whenIdle } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import {
-  answerOf,
-  emptyRecord,
-  inArchive,
-  readRecord,
-  rowsOf,
-  type ArchiveRow,
-  type ArchiveStores,
-} from './archive-database.ts'
+import { emptyRecord, inArchive, readRecord, rowsOf, type ArchiveRow, type ArchiveStores } from './archive-database.ts'
 import { kvdQxThreadHistoryKeyV1, type HistoryPosition, type ThreadRecord } from './history-record.ts'
 import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from './local-owner.ts'
 import {
@@ -30,6 +22,7 @@ import {
   kvdQxHistoryWriteCurrentV1,
   type HistoryWrite,
 } from './write-journal.ts'
+import { answerOf } from '../core/database.ts'
 
 export interface PutOptions {
   /** The version that these messages, with what is kept already, are known to complete. */

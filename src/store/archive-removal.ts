@@ -6,10 +6,11 @@ import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
 import { guardAsync } from '../core/guard.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { answerOf, inArchive, readRecord, rowsOf, type ArchiveStores } from './archive-database.ts'
+import { inArchive, readRecord, rowsOf, type ArchiveStores } from './archive-database.ts'
 import { kvdQxArchivePutManyV741 } from './archive-put.ts'
 import { kvdQxArchiveOwnerV741 } from './local-owner.ts'
 import { kvdQxHistoryForgetV1 } from './write-journal.ts'
+import { answerOf } from '../core/database.ts'
 
 const messageIds = (ids: readonly unknown[]): number[] => [...new Set(ids.map(num))].filter((id) => id > 0)
 

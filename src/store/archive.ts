@@ -8,7 +8,7 @@ import { guardAsync } from '../core/guard.ts'
 import { kvdAliasMsg } from '../core/names.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { answerOf, inArchive, readRecord, rowsOf, type ArchiveRow } from './archive-database.ts'
+import { inArchive, readRecord, rowsOf, type ArchiveRow } from './archive-database.ts'
 import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from './archive-put.ts'
 import type { ThreadRecord } from './history-record.ts'
 import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from './local-owner.ts'
@@ -18,6 +18,7 @@ import {
   kvdQxHistoryReadJournalV1,
   kvdQxHistorySaveJournalV1,
 } from './write-journal.ts'
+import { answerOf } from '../core/database.ts'
 
 const smallestPage = 8
 const KVD_QXCHAT_CACHE_DRAIN_BATCH_V763 = 160

@@ -33,7 +33,7 @@ beforeEach(() => {
   expected = false
   onSwallowedFailure((failure) => {
     // The client waits two seconds for its database and goes on without: on a busy machine that is no fault.
-    if (!String(failure).includes('archive does not open')) swallowed.push(failure)
+    if (!String(failure).includes('indexeddb_open_timeout')) swallowed.push(failure)
   })
 })
 

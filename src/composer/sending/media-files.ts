@@ -4,6 +4,7 @@
  */
 import { guardAsync } from '../../core/guard.ts'
 import { fileOf, storeFile, type StoredContent } from '../../core/device/stored-file.ts'
+import { sharedDatabase } from '../../core/database.ts'
 
 export const KVD_QXCHAT_OFFLINE_MEDIA_DB = 'kvd_qxchat_offline_media_v315'
 const KVD_QXCHAT_OFFLINE_MEDIA_STORE = 'files'
@@ -15,52 +16,17 @@ export interface StoredFile {
   at: number
 }
 
-const openMs = 12_000
 const readMs = 12_000
 const writeMs = 20_000
 
-let opening: Promise<IDBDatabase> | null = null
+const database = sharedDatabase({
+  name: KVD_QXCHAT_OFFLINE_MEDIA_DB,
+  version: 1,
+  openMs: 12_000,
+  upgrade: (created) => created.createObjectStore(KVD_QXCHAT_OFFLINE_MEDIA_STORE, { keyPath: 'key' }),
+})
 
-/** Whether this page has used the database: asking for it would create it. */
-export const mediaDbIsOpen = (): boolean => opening !== null
-
-/** One opening for all; a failed one is forgotten, so that the next caller tries again. */
-function kvdQxOfflineMediaDb(): Promise<IDBDatabase> {
-  opening ??= open().catch((failure: unknown) => {
-    opening = null
-    throw failure
-  })
-  return opening
-}
-
-function open(): Promise<IDBDatabase> {
-  return new Promise((resolve, reject) => {
-    if (!globalThis.indexedDB) return reject(new Error('indexeddb_missing'))
-    const request = indexedDB.open(KVD_QXCHAT_OFFLINE_MEDIA_DB, 1)
-    let late = false
-    const timer = setTimeout(() => {
-      late = true
-      reject(new Error('indexeddb_open_timeout'))
-    }, openMs)
-    const fail = (reason: unknown) => {
-      clearTimeout(timer)
-      reject(reason)
-    }
-    request.onupgradeneeded = () => request.result.createObjectStore(KVD_QXCHAT_OFFLINE_MEDIA_STORE, { keyPath: 'key' })
-    request.onblocked = () => fail(new Error('indexeddb_open_blocked'))
-    request.onerror = () => fail(request.error ?? new Error('indexeddb_open_failed'))
-    request.onsuccess = () => {
-      clearTimeout(timer)
-      const database = request.result
-      if (late) return database.close()
-      database.onversionchange = () => {
-        database.close()
-        opening = null
-      }
-      resolve(database)
-    }
-  })
-}
+export const mediaDbIsOpen = database.isUsed
 
 /**
  * Runs one transaction and answers what `work` gave for the result, once everything is written. Fails with the
@@ -71,10 +37,10 @@ async function inTransaction<T>(
   limitMs: number,
   work: (files: IDBObjectStore) => { result?: T } | void,
 ): Promise<T | undefined> {
-  const database = await kvdQxOfflineMediaDb()
+  const connection = await database.open()
   return new Promise((resolve, reject) => {
     const mode = name === 'get' ? 'readonly' : 'readwrite'
-    const transaction = database.transaction(KVD_QXCHAT_OFFLINE_MEDIA_STORE, mode)
+    const transaction = connection.transaction(KVD_QXCHAT_OFFLINE_MEDIA_STORE, mode)
     const answer = work(transaction.objectStore(KVD_QXCHAT_OFFLINE_MEDIA_STORE))
     const timer = setTimeout(() => {
       reject(new Error(`indexeddb_${name}_timeout`))

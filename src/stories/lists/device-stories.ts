@@ -4,9 +4,15 @@
  */
 import { isDeviceStory, kvdChatStoryId, kvdChatStoryLifetime, kvdChatStoryTime } from './story-model.ts'
 import type { DeviceStory, Story } from './story-model.ts'
+import { endOf, type DatabaseLayout, withDatabase } from '../../core/database.ts'
 
-const databaseName = 'talvenor-android-story-preview'
-const databaseVersion = 3
+const layout: DatabaseLayout = {
+  name: 'talvenor-android-story-preview',
+  version: 3,
+  openMs: 8000,
+  busy: 'Story storage is busy',
+  upgrade,
+}
 
 export type StoryOperation = 'list' | 'archive' | 'put' | 'delete'
 
@@ -19,8 +25,7 @@ export async function kvdChatStoryTransaction(
   owner: string,
   record?: DeviceStory | { id: string },
 ): Promise<DeviceStory[]> {
-  const database = await open()
-  try {
+  return withDatabase(layout, async (database) => {
     const writes = operation === 'put' || operation === 'delete'
     const transaction = database.transaction('storyItems', writes ? 'readwrite' : 'readonly')
     const stories = transaction.objectStore('storyItems')
@@ -29,35 +34,13 @@ export async function kvdChatStoryTransaction(
     const rows = stories.index('owner_created').getAll(rangeOf(operation, owner))
     await endOf(transaction)
     return (rows.result as Story[]).filter(isDeviceStory).reverse()
-  } finally {
-    database.close()
-  }
+  })
 }
 
 function rangeOf(operation: StoryOperation, owner: string): IDBKeyRange {
   const dayAgo = Date.now() - kvdChatStoryLifetime
   if (operation === 'archive') return IDBKeyRange.bound([owner, 0], [owner, dayAgo])
   return IDBKeyRange.bound([owner, dayAgo], [owner, Number.MAX_SAFE_INTEGER], true)
-}
-
-const endOf = (transaction: IDBTransaction): Promise<void> =>
-  new Promise((resolve, reject) => {
-    transaction.oncomplete = () => resolve()
-    transaction.onabort = () => reject(transaction.error)
-  })
-
-function open(): Promise<IDBDatabase> {
-  const request = indexedDB.open(databaseName, databaseVersion)
-  return new Promise((resolve, reject) => {
-    let isGivenUp = false
-    request.onupgradeneeded = () => upgrade(request.result, request.transaction!)
-    request.onerror = () => reject(request.error)
-    request.onblocked = () => {
-      isGivenUp = true
-      reject(new Error('Story storage is busy'))
-    }
-    request.onsuccess = () => (isGivenUp ? request.result.close() : resolve(request.result))
-  })
 }
 
 function upgrade(database: IDBDatabase, transaction: IDBTransaction): void {

@@ -7,6 +7,7 @@ import { hexOf } from '../../core/text.ts'
 import type { StoryMusicTrack } from './audio-mix.ts'
 
 export { clipWav, musicTime, readMusic, wave } from './clip-wav.ts'
+import { endOf, type DatabaseLayout, withDatabase } from '../../core/database.ts'
 
 /** Newest first. */
 export async function savedMusic(owner: string): Promise<StoryMusicTrack[]> {
@@ -37,27 +38,19 @@ const digest = async (blob: Blob): Promise<string> =>
   hexOf(new Uint8Array(await crypto.subtle.digest('SHA-256', await blob.arrayBuffer())))
 
 /** One transaction, and the answer to its last request. */
-async function withClips<T>(mode: IDBTransactionMode, work: (clips: IDBObjectStore) => IDBRequest): Promise<T> {
-  const database = await openClips()
-  try {
-    return await new Promise((resolve, reject) => {
-      const transaction = database.transaction('clips', mode)
-      const request = work(transaction.objectStore('clips'))
-      transaction.oncomplete = () => resolve(request.result)
-      transaction.onabort = () =>
-        reject(transaction.error ?? request.error ?? new Error('Zenerészlet mentése megszakadt.'))
-    })
-  } finally {
-    database.close()
-  }
+function withClips<T>(mode: IDBTransactionMode, work: (clips: IDBObjectStore) => IDBRequest): Promise<T> {
+  return withDatabase(layout, async (database) => {
+    const transaction = database.transaction('clips', mode)
+    const request = work(transaction.objectStore('clips'))
+    await endOf(transaction, 'Zenerészlet mentése megszakadt.')
+    return request.result
+  })
 }
 
-function openClips(): Promise<IDBDatabase> {
-  return new Promise((resolve, reject) => {
-    const opening = indexedDB.open('talvenor-story-music', 1)
-    opening.onupgradeneeded = () =>
-      opening.result.createObjectStore('clips', { keyPath: ['owner', 'id'] }).createIndex('owner', 'owner')
-    opening.onsuccess = () => resolve(opening.result)
-    opening.onerror = () => reject(opening.error!)
-  })
+const layout: DatabaseLayout = {
+  name: 'talvenor-story-music',
+  version: 1,
+  openMs: 8000,
+  upgrade: (database) =>
+    database.createObjectStore('clips', { keyPath: ['owner', 'id'] }).createIndex('owner', 'owner'),
 }
