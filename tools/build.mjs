@@ -17,20 +17,27 @@ const browser = {
   absWorkingDir: root,
 }
 
-const sheet = { ...browser, loader: { '.svg': 'dataurl' }, external: ['/assets/*'] }
-
 /** Who has set larger letters in the browser gets them: written sizes are those at its usual 16 px. */
-const letters = {
-  name: 'letters',
-  setup(run) {
-    const inRem = (sizes) => sizes.replace(/([\d.]+)px/g, (_, px) => `${px / 16}rem`)
+const lettersInRem = (css) =>
+  css.replace(/(font|font-size|line-height|--message-size): [^;]+/g, (sizes) =>
+    sizes.replace(/([\d.]+)px/g, (_, px) => `${px / 16}rem`),
+  )
+
+/** Browsers that don't know this property yet would lay a bar over each row of chips. */
+const barsHidden = (css) => css.replaceAll('scrollbar-width: none;', '$& &::-webkit-scrollbar { display: none }')
+
+const rewritten = (...steps) => ({
+  name: 'rewritten',
+  setup: (run) =>
     run.onLoad({ filter: /\.css$/ }, ({ path }) => ({
-      contents: readFileSync(path, 'utf8').replace(/(font|font-size|line-height|--message-size): [^;]+/g, inRem),
+      contents: steps.reduce((css, step) => step(css), readFileSync(path, 'utf8')),
       loader: 'css',
-    }))
-  },
-}
-const pageSheet = { ...sheet, plugins: [letters] }
+    })),
+})
+
+const plainSheet = { ...browser, loader: { '.svg': 'dataurl' }, external: ['/assets/*'] }
+const sheet = { ...plainSheet, plugins: [rewritten(barsHidden)] }
+const pageSheet = { ...plainSheet, plugins: [rewritten(barsHidden, lettersInRem)] }
 
 /** The story camera's own modules, which the page loads by these names. What several use lies in files beside them. */
 const storyCamera = [

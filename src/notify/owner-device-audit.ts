@@ -108,7 +108,7 @@ function row(device: AuditDevice, member: string, shownName: string): Markup {
         <strong>${deviceTitle(device)}</strong>${num(device.current) === 1 && html`<span>ez az eszköz</span>`}
         ${
           num(device.foreign) === 1 &&
-          html`<em class="kvdQxHalvoDeviceForeign">⚠ Külföld: ${kvdQxHalvoDeviceCountryLabel(device.country)}</em>`
+          html`<em class="kvdQxHalvoDeviceForeign">⚠︎ Külföld: ${kvdQxHalvoDeviceCountryLabel(device.country)}</em>`
         }
       </div>
       ${(details || label) && html`<div class="kvdQxLoginDeviceLabel">${details || label}</div>`}

@@ -157,10 +157,10 @@ test('the system tells of a new name in a pill, whatever the letters', () => {
 })
 
 test.each([
-  ['Anna', 'Anna', '↩ Válaszoltál saját magadnak.'],
-  ['Anna', 'Bence', '↩ Válaszoltál neki: Bence'],
-  ['Bence', 'Anna', '↩ Bence válaszolt neked.'],
-  ['Bence', 'Réka', '↩ Bence válaszolt neki: Réka'],
+  ['Anna', 'Anna', '↩\uFE0E Válaszoltál saját magadnak.'],
+  ['Anna', 'Bence', '↩\uFE0E Válaszoltál neki: Bence'],
+  ['Bence', 'Anna', '↩\uFE0E Bence válaszolt neked.'],
+  ['Bence', 'Réka', '↩\uFE0E Bence válaszolt neki: Réka'],
 ])('%s answers %s', (sender, quoted, line) => {
   const row = addMsg(message(9, { sender, reply_to: 3, reply: { id: 3, sender: quoted, body: 'x'.repeat(300) } }))
   expect(row.querySelector('.kvdPelorixReplyInfo')?.textContent).toBe(line)

@@ -64,7 +64,7 @@ test('a device says where it is as far as that is known', async () => {
   const list = $('kvdQxHalvoDeviceAuditList')!
   await vi.waitFor(() => expect(list.children).toHaveLength(2))
   const lines = (name: string) => [...list.querySelectorAll(`.kvdQxLoginDevice${name}`)].map(text)
-  expect(lines('Title')).toEqual(['Mobil / Edge ⚠ Külföld: Ausztria', 'Eszköz ⚠ Külföld: FR', 'Eszköz'])
+  expect(lines('Title')).toEqual(['Mobil / Edge ⚠\uFE0E Külföld: Ausztria', 'Eszköz ⚠\uFE0E Külföld: FR', 'Eszköz'])
   expect(lines('Meta')).toEqual([
     'Hely: Bécs · IP: ismeretlen',
     'Hely: Helymeghatározás folyamatban · ország-szintű IP-becslés · IP: ismeretlen',

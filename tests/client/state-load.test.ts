@@ -211,7 +211,7 @@ test('names and pictures that have changed are shown where the members are on sc
   const [first, second, third] = rows
   expect(first!.querySelector('.kvdPelorixMeta')?.textContent).toBe('Benő')
   expect(first!.querySelector<HTMLElement>('.kvdPelorixAvatar')?.style.backgroundImage).toContain('.png')
-  expect(second!.querySelector('.kvdPelorixReplyInfo')?.textContent).toBe('↩ Réka válaszolt neki: Benő')
+  expect(second!.querySelector('.kvdPelorixReplyInfo')?.textContent).toBe('↩\uFE0E Réka válaszolt neki: Benő')
   expect(third!.querySelector<HTMLElement>('.kvdPelorixSeenAvatar')?.title).toBe('Benő')
   expect(page.privateNotice?.textContent).toBe('Anna, Benő, Réka')
   expect(rows.map((row) => row.querySelector('.kvdPelorixBubble'))).toEqual(bubbles)

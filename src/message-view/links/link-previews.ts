@@ -126,7 +126,7 @@ function cardContent({ kind, site, title, description, picture, hasPlaySign }: P
         <img class="kvdPelorixPreviewThumb" src="${picture}" alt="${title}" loading="eager" decoding="async"
           referrerpolicy="no-referrer" draggable="false">
         ${icon}
-        ${hasPlaySign && rowHtml`<span class="kvdPelorixYoutubePlay">▶</span>`}
+        ${hasPlaySign && rowHtml`<span class="kvdPelorixYoutubePlay">▶\uFE0E</span>`}
       </span>`
   return rowHtml`
     ${media || icon}

@@ -119,7 +119,7 @@ function videoCard(message: Message): Markup {
           rowHtml`<img class="kvdPelorixVideoThumb" src="${thumb}" alt="Videó előnézete" loading="lazy" decoding="async"
             draggable="false">`
         }
-        <span class="kvdPelorixVideoPlayBadge" aria-hidden="true">▶</span>
+        <span class="kvdPelorixVideoPlayBadge" aria-hidden="true">▶\uFE0E</span>
       </span>
     </a>`
 }

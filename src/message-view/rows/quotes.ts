@@ -44,12 +44,15 @@ const quotedText = (quoted: Message | QuotedMessage): string =>
     .slice(0, quoteLength)
     .replace(/[\uD800-\uDBFF]$/, '')
 
+/** As a sign, not as the blue emoji that iPhones make of it. */
+const arrow = '↩\uFE0E'
+
 export function whoAnswers(sender: string, quoted: string): string {
   const mine = same(sender, me())
   const toMe = same(quoted, me())
-  if (mine) return toMe ? '↩ Válaszoltál saját magadnak.' : `↩ Válaszoltál neki: ${displayName(quoted)}`
+  if (mine) return toMe ? `${arrow} Válaszoltál saját magadnak.` : `${arrow} Válaszoltál neki: ${displayName(quoted)}`
   const who = displayName(sender) || 'Valaki'
-  return toMe ? `↩ ${who} válaszolt neked.` : `↩ ${who} válaszolt neki: ${displayName(quoted)}`
+  return toMe ? `${arrow} ${who} válaszolt neked.` : `${arrow} ${who} válaszolt neki: ${displayName(quoted)}`
 }
 
 /** Whether a row shows of the answered message what this copy of the answer tells. */

@@ -150,7 +150,7 @@ function tile(story: Story): ListItem {
     markup: () =>
       html`<button type="button" class="kvdChatStoryArchiveTile" aria-label="Történet · ${date} ${time(madeAt / 1000)}">
         <time datetime="${new Date(madeAt).toISOString()}">${date}</time>${
-          story.kind === 'video' && html`<span class="kvdChatStoryArchivePlay" aria-hidden="true">▶</span>`
+          story.kind === 'video' && html`<span class="kvdChatStoryArchivePlay" aria-hidden="true">▶︎</span>`
         }
       </button>`,
   }

@@ -31,7 +31,7 @@ export function addEffectVideoControls(
 
   function refresh(): void {
     const resting = isResting(video)
-    button.textContent = resting ? '▶' : 'Ⅱ'
+    button.textContent = resting ? '▶\uFE0E' : 'Ⅱ'
     button.ariaLabel = resting ? 'Videó lejátszása' : 'Videó szüneteltetése'
     slider.disabled = !(Number.isFinite(video.duration) && video.duration > 0)
     slider.max = String(slider.disabled ? 0 : video.duration)
