@@ -5,17 +5,24 @@
 export interface Turns {
   /** Begins a turn. The answer tells, at any later moment, whether no newer one has begun. */
   begin(): () => boolean
+  /** Joins the turn that runs. The answer tells whether it is still the newest. */
+  join(): () => boolean
   /** Voids the turn that runs. */
   end(): void
 }
 
 export function turns(): Turns {
   let newest = 0
+  const join = () => {
+    const mine = newest
+    return () => mine === newest
+  }
   return {
     begin() {
-      const mine = ++newest
-      return () => mine === newest
+      newest++
+      return join()
     },
+    join,
     end() {
       newest++
     },

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { installMessageLoading, loadMessages } from '../../src/conversation/loading/load-messages.ts'
 import { messageLoad, resetMessageLoad } from '../../src/conversation/loading/message-load.ts'
-import { opening } from '../../src/conversation/opening/opening.ts'
+import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxRememberLocalSendAckV742 } from '../../src/conversation/loading/send-acks.ts'
 import { forgetHistoryPosition, verified } from '../../src/conversation/history/confirmed-position.ts'
 import type { LoadOptions } from '../../src/core/ask.ts'
@@ -47,7 +47,7 @@ function open(id: number): void {
     msgStore: new Map(),
     lastId: 0,
   })
-  opening.kvdQxConversationOpenTxnV685++
+  openings.end()
   resetMessageLoad()
   forgetHistoryPosition()
   page.panel.classList.remove('home-mode')

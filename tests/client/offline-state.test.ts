@@ -6,7 +6,7 @@ import {
   kvdQxWarmBootStateCacheV662,
 } from '../../src/conversation/opening/offline-view.ts'
 import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/saved-thread.ts'
-import { opening } from '../../src/conversation/opening/opening.ts'
+import { openings } from '../../src/conversation/opening/opening.ts'
 import { chat } from '../../src/core/chat.ts'
 import { recall } from '../../src/core/device/device-store.ts'
 import { friendGate, kvdChatFriendListHidden } from '../../src/core/model/friend-gate.ts'
@@ -126,7 +126,7 @@ describe('without the network', () => {
 
   async function open(id: number): Promise<unknown> {
     Object.assign(chat, { current: id, currentConv: chat.state!.conversations[id - 1], msgStore: new Map(), lastId: 0 })
-    opening.kvdQxConversationOpenTxnV685++
+    openings.end()
     page.panel.classList.remove('home-mode')
     page.log.replaceChildren()
     return kvdQxOpenSavedThreadV1(id, chat.currentConv, false, 0, false)

@@ -11,7 +11,7 @@ import { loadMessages as loadFromSite } from '../../src/conversation/loading/loa
 import { kvdQxRefreshMessageByIdV796 } from '../../src/conversation/loading/message-patches.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/history/older-rows.ts'
-import { opening } from '../../src/conversation/opening/opening.ts'
+import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxResidentCaptureThreadV738 } from '../../src/conversation/opening/resident-threads.ts'
 import { kvdQxForgetMessageNodeRoot } from '../../src/conversation/loading/row-release.ts'
 import { kvdQxSchedulePostSendCatchupV832 } from '../../src/conversation/loading/send-catch-up.ts'
@@ -39,7 +39,7 @@ beforeEach(() => {
   chat.state = sampleState({ me, conversations: [group(1, ['Bence'])] })
   chat.currentConv = chat.state.conversations[0]!
   chat.current = 1
-  opening.kvdQxConversationOpenTxnV685++
+  openings.end()
   page.panel.classList.remove('home-mode')
   const styles = `
     #kvdPelorixLog { position: fixed; inset: 0 0 auto; height: 400px; overflow: auto; overflow-anchor: none }
@@ -132,7 +132,7 @@ describe('a page', () => {
 
   test.each([
     ['the member scrolls', () => void (logScroll.isByMember = true)],
-    ['the conversation has opened anew', () => void opening.kvdQxConversationOpenTxnV685++],
+    ['the conversation has opened anew', () => openings.end()],
     ['another conversation is open', () => void (chat.current = 2)],
   ])('is dropped when %s meanwhile', async (_why, change) => {
     await begin(some(1, 150), some(120, 150))

@@ -3,7 +3,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vi
 import { loadMessages } from '../../src/conversation/loading/load-messages.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/history/older-rows.ts'
-import { opening } from '../../src/conversation/opening/opening.ts'
+import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxCanMarkRead, readActive } from '../../src/conversation/reading/read-active.ts'
 import {
   installReadActivity,
@@ -36,7 +36,7 @@ beforeEach(() => {
   chat.state = sampleState({ me, conversations })
   chat.current = 1
   chat.currentConv = conversations[0]!
-  opening.kvdQxConversationOpenTxnV685++
+  openings.end()
   page.panel.classList.remove('home-mode')
   Object.assign(logScroll, { isByMember: false, isHeld: false })
   Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })

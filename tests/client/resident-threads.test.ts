@@ -14,7 +14,7 @@ import {
   qxRenderCachedMessages,
 } from '../../src/conversation/opening/local-paint.ts'
 import { olderHistory } from '../../src/conversation/history/older-rows.ts'
-import { opening } from '../../src/conversation/opening/opening.ts'
+import { openings } from '../../src/conversation/opening/opening.ts'
 import { forgetHistoryPosition, verified } from '../../src/conversation/history/confirmed-position.ts'
 import { chat, me } from '../../src/core/chat.ts'
 import { wait } from '../../src/core/clock.ts'
@@ -42,7 +42,7 @@ beforeEach(() => {
 /** As an opening does it, without anything drawn yet. */
 function open(id: number): void {
   Object.assign(chat, { current: id, currentConv: chat.state!.conversations[id - 1], msgStore: new Map(), lastId: 0 })
-  opening.kvdQxConversationOpenTxnV685++
+  openings.end()
   olderHistory.qxOlderMessagesDone = false
   forgetHistoryPosition()
   page.panel.classList.remove('home-mode')

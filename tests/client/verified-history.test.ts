@@ -4,7 +4,7 @@ import { kvdQxRestoreConversationFromArchiveV800 } from '../../src/conversation/
 import { loadMessages } from '../../src/conversation/loading/load-messages.ts'
 import { messageLoad, resetMessageLoad } from '../../src/conversation/loading/message-load.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/history/older-rows.ts'
-import { opening } from '../../src/conversation/opening/opening.ts'
+import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/saved-thread.ts'
 import { kvdQxThreadHistoryHintV1 } from '../../src/conversation/history/server-check.ts'
 import {
@@ -95,7 +95,7 @@ async function open(unread = 0): Promise<void> {
   const conversation = Object.assign(chat.state!.conversations[0]!, version())
   Object.assign(chat, { current: 1, currentConv: conversation, msgStore: new Map(), lastId: 0 })
   Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
-  opening.kvdQxConversationOpenTxnV685++
+  openings.end()
   page.panel.classList.remove('home-mode')
   page.log.replaceChildren()
   site.requests = []

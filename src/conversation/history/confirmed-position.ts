@@ -14,7 +14,7 @@ import { num } from '../../core/text.ts'
 import { trustedFloor } from '../../store/archive-put.ts'
 import { kvdQxThreadHistoryKeyV1, type HistoryPosition, type ThreadRecord } from '../../store/history-record.ts'
 import { kvdQxArchiveOwnerV741 } from '../../store/local-owner.ts'
-import { opening } from '../opening/opening.ts'
+import { openings } from '../opening/opening.ts'
 
 /** The oldest page of a load that has not yet reached the newest message. */
 export interface OpeningPage {
@@ -32,8 +32,9 @@ export const verified = {
 export interface HistoryScope {
   cid: number
   owner: string
-  open: number
   clear: ClearSnapshot
+  /** Nothing has come between since the scope was taken: ask after every wait. */
+  isCurrent(): boolean
 }
 
 /** For an opening: nothing is confirmed yet. */
@@ -57,19 +58,23 @@ export function kvdQxThreadHistoryPositionV1(conversation: number): HistoryPosit
 export const isInArchive = (id: number, position: HistoryPosition | undefined): boolean =>
   position !== undefined && id >= trustedFloor(position) && id <= position.lastId
 
-export const kvdQxThreadHistoryScopeV1 = (conversation: number): HistoryScope => ({
-  cid: conversation,
-  owner: kvdQxArchiveOwnerV741(),
-  open: opening.kvdQxConversationOpenTxnV685,
-  clear: kvdQxConversationClearCaptureV766(conversation),
-})
+export function kvdQxThreadHistoryScopeV1(conversation: number): HistoryScope {
+  const owner = kvdQxArchiveOwnerV741()
+  const isNewestOpening = openings.join()
+  const clear = kvdQxConversationClearCaptureV766(conversation)
+  return {
+    cid: conversation,
+    owner,
+    clear,
+    isCurrent: () =>
+      conversation === chat.current &&
+      owner === kvdQxArchiveOwnerV741() &&
+      isNewestOpening() &&
+      kvdQxConversationClearAcceptsV766(clear),
+  }
+}
 
-/** Nothing has come between since the scope was taken: ask after every wait. */
-export const kvdQxThreadHistoryOwnsV1 = ({ cid, owner, open, clear }: HistoryScope): boolean =>
-  cid === chat.current &&
-  owner === kvdQxArchiveOwnerV741() &&
-  open === opening.kvdQxConversationOpenTxnV685 &&
-  kvdQxConversationClearAcceptsV766(clear)
+export const kvdQxThreadHistoryOwnsV1 = (scope: HistoryScope): boolean => scope.isCurrent()
 
 /** Takes the position over from the archive, whose rows have just been painted. */
 export function kvdQxRestoreHistoryPositionV1(scope: HistoryScope, record: ThreadRecord | undefined): void {

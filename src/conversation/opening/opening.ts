@@ -1,15 +1,13 @@
 /** Which opening of a conversation is the newest: what was begun for an older one is dropped. */
 import { chat } from '../../core/chat.ts'
 import { kvdQxConversationIntentBeginV753 } from '../../core/model/intent.ts'
+import { turns } from '../../core/turns.ts'
 
-export const opening = {
-  /** Rises with every opening. */
-  kvdQxConversationOpenTxnV685: 0,
-}
+export const openings = turns()
 
 /** Begins an opening. The answer tells, at any later moment, whether it still has the screen: ask after every wait. */
 export function beginOpening(conversation: number, source?: string): () => boolean {
   kvdQxConversationIntentBeginV753(source)
-  const mine = ++opening.kvdQxConversationOpenTxnV685
-  return () => mine === opening.kvdQxConversationOpenTxnV685 && conversation === chat.current
+  const isNewest = openings.begin()
+  return () => isNewest() && conversation === chat.current
 }
