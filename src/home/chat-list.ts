@@ -5,7 +5,7 @@
 import { kvdQxThemeWarmHomeV686 } from '../appearance/theme-paint.ts'
 import { avatarHtml } from '../core/model/avatars.ts'
 import { chat } from '../core/chat.ts'
-import { convOtherMembers } from '../core/model/conversations.ts'
+import { convOtherMembers, typingLabel } from '../core/model/conversations.ts'
 import { kvdChatFriendStatus } from '../core/model/friend-gate.ts'
 import { homeFolder, type HomeFolder } from '../core/model/home-folder.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
@@ -25,9 +25,9 @@ import {
   kvdQxBlockedConversations,
   kvdQxHiddenMembers,
 } from './list-filters.ts'
-import { rowSignature, sharedLook } from './row-signature.ts'
+import { lookOf, sharedLook, signatureOf, type RowPlace } from './row-look.ts'
 import { kvdChatHomeActiveStrip, kvdChatHomeSyncStrip } from './story-rail.ts'
-import { threadRow, type RowPlace } from './thread-row.ts'
+import { threadRow } from './thread-row.ts'
 
 /** The list and each folder keep their element while a conversation covers them, so that the way back is short. */
 const lists = new Map<HomeFolder, HTMLElement>()
@@ -121,14 +121,15 @@ function folderRows(folder: Exclude<HomeFolder, ''>): ListItem[] {
 }
 
 function rowItems(conversations: readonly Conversation[], place: RowPlace): ListItem[] {
-  const look = sharedLook()
+  const shared = sharedLook()
   const authors = storyAuthors()
   return conversations.map((conversation) => {
     const ring = authors.size ? ringClass(authors.get(peerKey(conversation))) : ''
+    const look = lookOf(conversation, place, ring)
     return {
       key: `conv:${conversation.id}`,
-      signature: `${look}|${rowSignature(conversation)}|${ring}`,
-      markup: () => threadRow(conversation, place, ring),
+      signature: `${shared}|${signatureOf(look)}`,
+      markup: () => threadRow(look, typingLabel(conversation)),
     }
   })
 }

@@ -3,14 +3,19 @@ import { avatarHtml, kvdQxAvatarContentKeyV719 } from '../core/model/avatars.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { displayName, initial, prof } from '../core/names.ts'
 import { isOnlineName } from '../core/model/presence.ts'
-import type { Conversation } from '../core/records.ts'
 import { cssUrl, html, trimmed, type Markup } from '../core/text.ts'
 
-const mostFaces = 6
+export const mostFaces = 6
 const labelRadius = 26
 
-export function groupSplitAvatarHtml(conversation: Conversation, flexible = false): Markup {
-  const faces = groupMembersForAvatar(conversation)
+interface Group {
+  name?: string
+  members?: readonly string[]
+  avatar_members?: readonly string[]
+}
+
+export function groupSplitAvatarHtml(conversation: Group, flexible = false): Markup {
+  const faces = groupFaces(conversation)
   if (!faces.length) return avatarHtml(conversation.name || 'Csoport', '', '', flexible)
   const names = faces.map((face) => displayName(face) || face)
   const size = !flexible && html` style="width:48px;height:48px"`
@@ -23,7 +28,7 @@ export function groupSplitAvatarHtml(conversation: Conversation, flexible = fals
 }
 
 /** A small group borrows faces from the community, so that its avatar still reads as a group's. */
-function groupMembersForAvatar({ avatar_members, members }: Conversation): string[] {
+function groupFaces({ avatar_members, members }: Group): string[] {
   const own = firstNames(avatar_members ?? members ?? [])
   if (own.length >= 3) return own
   const admins = chat.state?.admins ?? []
@@ -69,7 +74,7 @@ export function tellWhoIsThere({ target }: Event): void {
   const face = (target as Element).closest<HTMLElement>('.kvdGroupPieSlice')
   const conversation = face && conversationById(Number(face.closest<HTMLElement>('[data-cid]')?.dataset.cid))
   if (!conversation) return
-  const name = groupMembersForAvatar(conversation)[[...face.parentElement!.children].indexOf(face)]
+  const name = groupFaces(conversation)[[...face.parentElement!.children].indexOf(face)]
   if (name) face.title = (displayName(name) || name) + (isOnlineName(name) ? ' online' : '')
 }
 

@@ -6,7 +6,7 @@ import { icon } from '../core/icons.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, html, num } from '../core/text.ts'
 import { kvdQxActiveConversations } from './list-filters.ts'
-import { rowSignature, sharedLook } from './row-signature.ts'
+import { lookOf, sharedLook, signatureOf } from './row-look.ts'
 import { kvdQxBuildThreadButton } from './thread-row.ts'
 
 const drawn = new WeakMap<HTMLElement, string>()
@@ -21,7 +21,7 @@ export function endNotificationsWith(row: () => HTMLElement): void {
 
 export function kvdChatHomeNotifications(view: HTMLElement): void {
   const rooms = kvdQxActiveConversations(chat.state?.conversations).filter(isWebNotifyConversation)
-  const signature = [sharedLook(), ...rooms.map((room) => `${room.id}|${rowSignature(room)}`)].join()
+  const signature = [sharedLook(), ...rooms.map((room) => `${signatureOf(lookOf(room))}`)].join()
   if (drawn.get(view) === signature) return
   drawn.set(view, signature)
   view.replaceChildren(build(html`<h2 class="kvdChatHomeSectionTitle">${heading(rooms)}</h2>`), ...rooms.map(noticeRow))

@@ -16,16 +16,21 @@ import { html, trimmed, type Markup } from '../core/text.ts'
 export function threadSubHtml(conversation: Conversation): Markup {
   kvdQxSilenceCallEndUnreadV131(conversation)
   const typing = typingLabel(conversation)
-  if (typing) {
-    return html`<span class="kvdPelorixThreadTyping"
-      ><span class="kvdPelorixThreadTypingLabel">${typing.replace(/[.…]+$/, '')}</span
-      ><span class="kvdPelorixThreadTypingDots" aria-hidden="true"><i></i><i></i><i></i></span
-    ></span>`
-  }
-  if (conversation.member_visibility_hidden_by_me) return html`Elrejtve előle · Láthatóság menüből visszakapcsolható`
-  if (cannotBeWrittenTo(conversation)) return html`Most nem írható · láthatósági beállítás`
+  return typing ? typingHtml(typing) : html`${subtitleText(conversation)}`
+}
+
+export const typingHtml = (typing: string): Markup =>
+  html`<span class="kvdPelorixThreadTyping"
+    ><span class="kvdPelorixThreadTypingLabel">${typing.replace(/[.…]+$/, '')}</span
+    ><span class="kvdPelorixThreadTypingDots" aria-hidden="true"><i></i><i></i><i></i></span
+  ></span>`
+
+/** The line of a conversation in which nobody types. */
+export function subtitleText(conversation: Conversation): string {
+  if (conversation.member_visibility_hidden_by_me) return 'Elrejtve előle · Láthatóság menüből visszakapcsolható'
+  if (cannotBeWrittenTo(conversation)) return 'Most nem írható · láthatósági beállítás'
   const last = threadSubtitle(conversation)
-  return kvdQxThreadIsMuted(conversation) ? html`${['Némítva', last].filter(Boolean).join(' · ')}` : html`${last}`
+  return kvdQxThreadIsMuted(conversation) ? ['Némítva', last].filter(Boolean).join(' · ') : last
 }
 
 const cannotBeWrittenTo = (conversation: Conversation): boolean =>

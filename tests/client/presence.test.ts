@@ -16,7 +16,8 @@ import {
   isOnlineName,
   lastAvailableShortLabel,
   privateOtherAvailabilityText,
-  threadAvailabilityBadgeHtml,
+  presenceBadge,
+  privateOtherPresence,
 } from '../../src/core/model/presence.ts'
 import { kvdQxMessageSourceLabel } from '../../src/core/device/source-device.ts'
 import { build } from '../../src/core/text.ts'
@@ -55,10 +56,11 @@ test.each([0, undefined, 'x', Infinity])('%o is no time', (value) => {
 test('a private conversation tells when the other was there, unless it has ended', () => {
   chat.state = sampleState()
   expect(privateOtherAvailabilityText(privateWith('Bence', 1))).toBe('Bence · online')
-  expect(build(threadAvailabilityBadgeHtml(privateWith('Réka', 2))).title).toBe('Réka · utoljára fent 10 perce')
+  const badge = presenceBadge('Réka', privateOtherPresence(privateWith('Réka', 2)))
+  expect(build(badge).title).toBe('Réka · utoljára fent 10 perce')
   const ended = privateWith('Bence', 1, { my_blocked_by_other: 1 })
-  expect(privateOtherAvailabilityText(ended) + threadAvailabilityBadgeHtml(ended)).toBe('')
-  expect(threadAvailabilityBadgeHtml(group(3, ['Bence'])).toString()).toBe('')
+  expect(privateOtherAvailabilityText(ended) + privateOtherPresence(ended)).toBe('')
+  expect(privateOtherPresence(group(3, ['Bence']))).toBe('')
 })
 
 test('an address or a name from outside stays inside its avatar', () => {

@@ -2,9 +2,9 @@
  * Who is here and when somebody was last: from the state's presence maps to the short Hungarian labels and badges of
  * rows, headers and people lists.
  */
-import { chat, me, nowSeconds } from '../chat.ts'
+import { chat, nowSeconds } from '../chat.ts'
 import { convOtherMembers, kvdQxConvUnavailable } from './conversations.ts'
-import { aliasName, displayName, entryOf, hasEntry, same } from '../names.ts'
+import { aliasName, displayName, entryOf, hasEntry } from '../names.ts'
 import type { Conversation } from '../records.ts'
 import { html, noMarkup, num, type Markup } from '../text.ts'
 
@@ -47,26 +47,28 @@ export function convOnlineMembers(conversation: Maybe): string[] {
 export function privateOtherAvailabilityText(conversation: Maybe): string {
   const other = privateOther(conversation)
   if (!other) return ''
-  const label = isOnlineName(other) ? 'online' : lastAvailableShortLabel(other)
+  const label = privateOtherPresence(conversation)
   return label ? `${displayName(other)} · ${label}` : displayName(other)
 }
 
-/** A small label beside a name; nothing for the signed-in member and for whom nobody has seen. */
-export function personAvailabilityBadgeHtml(name: string): Markup {
-  if (!name || same(name, me())) return noMarkup
-  if (isOnlineName(name)) {
-    return html`<span class="kvdPelorixThreadLastSeenBadge is-online-now" title="${displayName(name)} online"
-      >online</span
-    >`
-  }
-  const label = lastAvailableShortLabel(name)
-  if (!label) return noMarkup
-  const title = `${displayName(name)} · utoljára fent ${label}`
-  return html`<span class="kvdPelorixThreadLastSeenBadge" title="${title}">${label}</span>`
+const online = 'online'
+
+/** Of the other one in a private conversation: "online", "5 perce", or nothing when nobody has seen them. */
+export function privateOtherPresence(conversation: Maybe): string {
+  const other = privateOther(conversation)
+  if (!other) return ''
+  return isOnlineName(other) ? online : lastAvailableShortLabel(other)
 }
 
-export const threadAvailabilityBadgeHtml = (conversation: Maybe): Markup =>
-  personAvailabilityBadgeHtml(privateOther(conversation))
+/** The same as a small label beside a name. */
+export function presenceBadge(name: string, presence: string): Markup {
+  if (!presence) return noMarkup
+  const isOnline = presence === online
+  const title = isOnline ? `${name} online` : `${name} · utoljára fent ${presence}`
+  return html`<span class="kvdPelorixThreadLastSeenBadge${isOnline && ' is-online-now'}" title="${title}"
+    >${presence}</span
+  >`
+}
 
 /** The person behind a private conversation that can be talked to. */
 const privateOther = (conversation: Maybe): string =>
