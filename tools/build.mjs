@@ -26,6 +26,10 @@ const lettersInRem = (css) =>
 /** Browsers that don't know this property yet would lay a bar over each row of chips. */
 const barsHidden = (css) => css.replaceAll('scrollbar-width: none;', '$& &::-webkit-scrollbar { display: none }')
 
+/** With forced colours the browser paints the ground of everything, so what a mask cuts out of one would vanish. */
+const masksForced = (css) =>
+  css.replace(/ mask: url[^;]+;/g, '$& @media (forced-colors: active) { background: CanvasText }')
+
 const rewritten = (...steps) => ({
   name: 'rewritten',
   setup: (run) =>
@@ -36,8 +40,8 @@ const rewritten = (...steps) => ({
 })
 
 const plainSheet = { ...browser, loader: { '.svg': 'dataurl' }, external: ['/assets/*'] }
-const sheet = { ...plainSheet, plugins: [rewritten(barsHidden)] }
-const pageSheet = { ...plainSheet, plugins: [rewritten(barsHidden, lettersInRem)] }
+const sheet = { ...plainSheet, plugins: [rewritten(barsHidden, masksForced)] }
+const pageSheet = { ...plainSheet, plugins: [rewritten(barsHidden, masksForced, lettersInRem)] }
 
 /** The story camera's own modules, which the page loads by these names. What several use lies in files beside them. */
 const storyCamera = [
