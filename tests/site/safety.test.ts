@@ -57,6 +57,12 @@ test('no single request keeps the site busy', async () => {
   expect(await anna.api('create_group', { name: accents, members: ['Bence', 'Réka'] })).toMatchObject({ ok: true })
 })
 
+test('no text keeps the pages of its readers busy', async () => {
+  const { conversation } = await anna.api('create_self')
+  const { message } = await anna.api('send', { conversation_id: conversation.id, body: accents.slice(0, 9000) })
+  expect(message.body).toBe(accents.slice(0, 31))
+})
+
 test('a form of long fields is refused before it fills the memory', async () => {
   for (const [count, length] of [
     [1, 70_000],

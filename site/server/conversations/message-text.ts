@@ -6,7 +6,10 @@ import { Refusal } from '../ground/refusal.ts'
 const longestBody = 10_000
 
 export function messageBody(written: unknown): string {
-  const body = (typeof written === 'string' ? written : '').replace(/\r\n?/g, '\n').replace(unshowable, '')
+  const body = (typeof written === 'string' ? written : '')
+    .replace(/\r\n?/g, '\n')
+    .replace(unshowable, '')
+    .replace(heapOfAccents, '$1')
   if (body.length > longestBody)
     throw new Refusal('too_long', { detail: 'Az üzenet túl hosszú. Küldd el több részletben.' })
   return body.trim() ? body : ''
@@ -14,6 +17,9 @@ export function messageBody(written: unknown): string {
 
 /** Control characters but tab and line break, and halves of emoji that a length limit has cut. */
 const unshowable = /(?![\t\n])\p{Cc}|\p{Cs}/gu
+
+/** No letter of any language has so many; the pages of all readers would stand still while they lay out thousands. */
+const heapOfAccents = /(\p{M}{30})\p{M}+/gu
 
 /** On one line, so that it can stand in a title or in a header, and nothing in it that can't be seen. */
 export function oneLine(text: string, longest: number): string {
