@@ -3,7 +3,7 @@
  * meets a page that has moved on, and everybody who notifies the member learns that nobody looks.
  */
 import { stopTypingNow } from '../composer/box/typing-signal.ts'
-import { resetMessageLoad } from '../conversation/loading/message-load.ts'
+import { dropRunningLoad } from '../conversation/loading/message-load.ts'
 import { olderHistory } from '../conversation/history/older-rows.ts'
 import { appFact } from '../core/device/android-app.ts'
 import { fresh } from '../core/wire/api-request.ts'
@@ -21,7 +21,7 @@ export function kvdQxPrepareForBackgroundV708(): void {
   endRescue()
   kvdQxAbortInflightGetsV707()
   kvdQxInvalidateStateLoadV708()
-  resetMessageLoad()
+  dropRunningLoad()
   olderHistory.qxOlderMessagesBusy = false
   qxNotifyServiceWorkerState()
 }

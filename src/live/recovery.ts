@@ -9,7 +9,7 @@ import {
   kvdQxResetCriticalRetryV709,
   kvdQxScheduleCriticalRetryV709,
 } from '../conversation/loading/critical-retry.ts'
-import { resetMessageLoad } from '../conversation/loading/message-load.ts'
+import { dropRunningLoad } from '../conversation/loading/message-load.ts'
 import { kvdQxKeepUiOnOffline } from '../conversation/opening/offline-view.ts'
 import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-outside.ts'
 import { ask } from '../core/ask.ts'
@@ -58,7 +58,7 @@ function dropLoads(): void {
   if (chat.qxInitialRestorePending) return
   kvdQxAbortInflightGetsV707()
   kvdQxInvalidateStateLoadV708()
-  resetMessageLoad()
+  dropRunningLoad()
   kvdQxResetCriticalRetryV709('state')
   kvdQxResetCriticalRetryV709('messages')
 }

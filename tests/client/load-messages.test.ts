@@ -10,6 +10,7 @@ import { chat, me } from '../../src/core/chat.ts'
 import { kvdQxConversationClearStateV766 } from '../../src/core/model/clear-cutoffs.ts'
 import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
+import { kvdQxPrepareForBackgroundV708 } from '../../src/live/background.ts'
 import { kvdQxArmDeleteCritical } from '../../src/core/wire/poll-permission.ts'
 import type { Message } from '../../src/core/records.ts'
 import { afterScroll, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log/log-scroll.ts'
@@ -121,7 +122,10 @@ describe('new messages', () => {
     expect(page.log.scrollTop).toBe(1000)
   })
 
-  test('that are too many for a page follow by themselves, up to what was there at the opening', async () => {
+  test.each([
+    ['a page fails', () => ({ ok: false, err: 'server_timeout' })],
+    ['the chat is put away', () => (kvdQxPrepareForBackgroundV708(), {})],
+  ])('that are too many for a page follow by themselves, also after %s', async (_what, interrupt) => {
     add(...some(1, 1000))
     const first = { messages: some(1, 400), has_more_after: 1, unread_snapshot_last_id: 990 }
     const more = vi.fn(answerAsSite)
@@ -129,13 +133,13 @@ describe('new messages', () => {
       if (!request.query.has('open_anchor')) return more(request)
       return { ok: true, content_mode: 'snapshot', content_change_key: 'm:2:c:0', ...first }
     })
-    more.mockReturnValueOnce({ ok: false, err: 'server_timeout' })
+    more.mockImplementationOnce(interrupt)
     await loadMessages(false, true, firstLoad)
     await vi.waitFor(() => expect(more).toHaveBeenCalledOnce())
     await isDone()
     expect(shown()).toEqual(ids(1, 400))
 
-    // The page that failed waits for whoever loads next.
+    // The page that did not come waits for whoever loads next.
     await loadMessages(false, false)
     await vi.waitFor(() => expect(shown()).toEqual(ids(1, 990)), 5000)
     const rest = asked().slice(1)

@@ -82,7 +82,8 @@ async function run(load: Load, isNewest: () => boolean): Promise<void> {
   tellTakenBack([...removedIds, ...markers.map(({ id }) => num(id))])
   // All the rest takes longer than to draw the rows.
   await new Promise<void>((drawn) => kvdQxAfterPaintOrTimeoutV685(drawn))
-  if (!isNewest()) return
+  // What is on screen is kept also when the page has been put away meanwhile.
+  if (!kvdQxThreadHistoryOwnsV1(load.request.scope)) return
   finishPage(load, page)
   playReceivedGift(page.messages, load.conversation, page.full)
   kvdQxThreadHistorySaveV1(load.request, answer, page.full, page.messages, removedIds)

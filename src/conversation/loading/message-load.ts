@@ -33,10 +33,16 @@ let timer = 0
 
 /** For an opening or a clear: the running load's answer is dropped, and nothing follows it. */
 export function resetMessageLoad(): void {
+  dropRunningLoad()
+  nextPage = undefined
+}
+
+/** The page goes, or the line has broken: nobody waits for the answer. The next load goes on from there. */
+export function dropRunningLoad(): void {
   loads.end()
   clearTimeout(timer)
   messageLoad.qxMessagesBusy = false
-  wanted = nextPage = undefined
+  wanted = undefined
 }
 
 /** Answers whether the load is still the newest, at any later moment. */
