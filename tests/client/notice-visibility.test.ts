@@ -62,7 +62,10 @@ test('whoever is not let in sees nothing; the lists go to the room for which it 
 test('lists that did not come are not saved, and nobody else gets that far', async () => {
   site.answer('conversation_visibility_get', { ok: false, err: 'server_timeout' })
   await kvdQxOpenWebNotifyVisibilityModal()
-  expect([says(), part('[data-vis-save]').disabled]).toEqual(['Nem nyílt meg: server_timeout', true])
+  expect([says(), part('[data-vis-save]').disabled]).toEqual([
+    'Nem nyílt meg: a szerver nem válaszolt időben (server_timeout)',
+    true,
+  ])
   part('[data-vis-save]').click()
   expect(site.asked('conversation_visibility_set')).toEqual([])
   part('input').dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))

@@ -145,7 +145,7 @@ test('a conversation begins with friends only, and only while the server is reac
   site.answer('create_private', { ok: false, err: 'not_found' })
   await openPrivate('Réka')
   const dialog = document.querySelector('.kvdPelorixDialogBody')!
-  expect(dialog.textContent).toBe('Privát chat nem indult: not_found')
+  expect(dialog.textContent).toBe('Privát chat nem indult: már nem érhető el (not_found)')
   expect(selectConv).not.toHaveBeenCalled()
 })
 
