@@ -36,6 +36,7 @@ import { startPushTokenPulls } from './core/device/push-token.ts'
 import { installRealtime } from './core/wire/realtime-channel.ts'
 import { renderHome } from './home/chat-list.ts'
 import { installFolderEntries } from './home/folders.ts'
+import { installLastWords } from './home/last-words.ts'
 import { installLeaving } from './home/leaving.ts'
 import { installMainMenu } from './home/menu-button.ts'
 import { installPeople } from './home/people-presses.ts'
@@ -87,6 +88,7 @@ function start(): void {
     installThreadHold,
     installPeople,
     installLeaving,
+    installLastWords,
     installMainMenu,
     installStories,
     installStoryPresses,

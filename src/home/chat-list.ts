@@ -3,6 +3,7 @@
  * paint first asks what would look different, and writes only that.
  */
 import { kvdQxThemeWarmHomeV686 } from '../appearance/theme-paint.ts'
+import { lastQueued } from '../composer/sending/queued-messages.ts'
 import { avatarHtml } from '../core/model/avatars.ts'
 import { chat } from '../core/chat.ts'
 import { convOtherMembers, typingLabel } from '../core/model/conversations.ts'
@@ -123,9 +124,11 @@ function folderRows(folder: Exclude<HomeFolder, ''>): ListItem[] {
 function rowItems(conversations: readonly Conversation[], place: RowPlace): ListItem[] {
   const shared = sharedLook()
   const authors = storyAuthors()
+  const queued = lastQueued()
   return conversations.map((conversation) => {
     const ring = authors.size ? ringClass(authors.get(peerKey(conversation))) : ''
-    const look = lookOf(conversation, place, ring)
+    const waiting = queued.get(conversation.id)
+    const look = lookOf(waiting ? { ...conversation, last: waiting, seen: [] } : conversation, place, ring)
     return {
       key: `conv:${conversation.id}`,
       signature: `${shared}|${signatureOf(look)}`,

@@ -25,6 +25,7 @@ import { kvdQxRtOpen } from '../core/wire/realtime-channel.ts'
 import { kvdQxLoadStateSoon, stateLoad } from '../core/wire/state-refresh.ts'
 import { renderHome } from './chat-list.ts'
 import { enterHome } from './enter-home.ts'
+import { noteLastWords } from './last-words.ts'
 import { kvdQxBindThreadSwipeBack } from './swipe-back.ts'
 
 export function installLeaving(): void {
@@ -69,6 +70,7 @@ const focusRow = (id: number): void =>
 function leaveThread(): void {
   if (!chat.current) return
   guard(markReadOnLeaving)
+  guard(noteLastWords)
   guard(() => qxSaveDraftFor(chat.current))
   guard(stopTypingNow)
   guard(kvdQxCancelReactionKeyboardHoldV553)

@@ -59,6 +59,8 @@ export interface RowLook {
   presence: string
   subtitle: string
   time: string
+  /** The last words have yet to be sent. */
+  isWaiting: boolean
   unread: number
   /** Who has seen the own last word, where that is shown. */
   readers: readonly string[]
@@ -86,6 +88,7 @@ export function lookOf(conversation: Conversation, place: RowPlace = 'list', rin
     presence: privateOtherPresence(conversation),
     subtitle: place === 'list' ? subtitleText(conversation) : '',
     time: time(conversation.last?.created_at),
+    isWaiting: num(conversation.last?._send_pending) > 0,
     unread,
     readers: unread || isBlocked ? [] : readersOf(conversation),
   }

@@ -5,6 +5,7 @@
  */
 import archive from '../../art/icons/archive.svg'
 import block from '../../art/icons/block.svg'
+import clock from '../../art/icons/clock.svg'
 import eyeHidden from '../../art/icons/eye-hidden.svg'
 import eye from '../../art/icons/eye.svg'
 import lock from '../../art/icons/lock.svg'
@@ -103,18 +104,24 @@ function flagsHtml({ marks }: RowLook): Markup {
   return shown.length ? html`<span class="kvdPelorixThreadFlags">${shown}</span>` : noMarkup
 }
 
-/** The time of the last message, and below it the unread count or who has seen the own last word. */
-function side({ time, unread, readers }: RowLook): Markup {
+/** The time of the last message, and below it the unread count, or what became of the own last word. */
+function side({ time, unread, isWaiting, readers }: RowLook): Markup {
   const below = unread
     ? html`<span class="kvdPelorixThreadUnread" aria-label="${unread} olvasatlan"
         >${unread > 99 ? '99+' : unread}</span
       >`
-    : faces(readers)
+    : isWaiting
+      ? waitingSign
+      : faces(readers)
   if (!time && !unread && !readers.length) return noMarkup
   return html`<span class="kvdPelorixThreadSide"
     >${time && html`<span class="kvdPelorixThreadTime">${time}</span>`}${below}</span
   >`
 }
+
+const waitingSign = html`<span class="kvdPelorixThreadWaiting" title="Küldésre vár" aria-label="Küldésre vár" role="img"
+  >${icon(clock)}</span
+>`
 
 /** Under a message these faces are buttons; a row is a button already. */
 const faces = (readers: readonly string[]): Markup | false =>

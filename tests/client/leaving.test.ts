@@ -4,6 +4,9 @@ import { setTyping } from '../../src/composer/box/typing-signal.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { friendGate } from '../../src/core/model/friend-gate.ts'
+import { takeOverSend } from '../../src/composer/sending/confirmed-sends.ts'
+import { confirmItems, nonceOf, storeQueueItem } from '../../src/composer/sending/send-queue.ts'
+import { installLastWords } from '../../src/home/last-words.ts'
 import { homeFolder } from '../../src/core/model/home-folder.ts'
 import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../../src/core/model/home-pin.ts'
 import { kvdQxConversationIntentGeneration } from '../../src/core/model/intent.ts'
@@ -16,7 +19,7 @@ import {
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/home-state.ts'
 import { installLeaving, kvdChatFriendSync, kvdQxReturnToChatList } from '../../src/home/leaving.ts'
-import { group, privateWith, sampleState, site, startPage } from './fixtures.ts'
+import { group, message, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 const selectConv = vi.fn<Ask['selectConv']>(async () => {})
@@ -116,6 +119,25 @@ test('the return ends what was under way and leads back into the folder it came 
   openThread(1)
   kvdQxReturnToChatList()
   expect(page.log.querySelector<HTMLElement>('.kvdPelorixThreadBtn')!.dataset.cid).toBe('1')
+})
+
+test('the row says at once what was said last, and what has yet to be sent', () => {
+  const says = () => page.log.querySelector('.kvdPelorixThreadBtn .kvdPelorixThreadSub')!.textContent
+  const waits = () => page.log.querySelector('.kvdPelorixThreadWaiting') !== null
+  installLastWords()
+  openThread()
+  const shown = [message(100), message(102, { body: 'Ott leszek' }), message(103, { deleted_at: 1 })]
+  chat.msgStore = new Map(shown.map((each) => [String(each.id), each]))
+  chat.lastId = 103
+  kvdQxReturnToChatList()
+  expect([says(), waits()]).toEqual(['Ott leszek', false])
+
+  const item = storeQueueItem({ conversation_id: 1, body: 'Én is' })!
+  renderHome()
+  expect([says(), waits()]).toEqual(['Te: Én is', true])
+  confirmItems([nonceOf(item)])
+  takeOverSend({ ok: true, message: message(104, { sender: 'Anna', body: 'Én is' }) }, 1, nonceOf(item))
+  expect([says(), waits()]).toEqual(['Te: Én is', false])
 })
 
 test('a return to any page leads to its top, however far down the conversation was', () => {

@@ -9,7 +9,14 @@ import { isMediaGroup, type DisplayItem, type Message } from '../../core/records
 import { num } from '../../core/text.ts'
 import { isClientNonce } from './client-nonce.ts'
 import { isConfirmed, noteConfirmed } from './confirmed-nonces.ts'
-import { confirmItems, kvdQxOfflineQueueLoad, nonceOf, queueMark, type OfflineQueueItem } from './send-queue.ts'
+import {
+  confirmItems,
+  kvdQxOfflineQueueLoad,
+  nonceOf,
+  ownQueue,
+  queueMark,
+  type OfflineQueueItem,
+} from './send-queue.ts'
 
 /** How far the clocks of device and server may lie apart for the same picture. */
 const samePictureSeconds = 600
@@ -59,6 +66,10 @@ export function kvdQxOfflineMsgFromQueue(item: OfflineQueueItem): Message {
     _offline_failed: failed,
   }
 }
+
+/** By conversation, the newest message that waits there. */
+export const lastQueued = (): Map<number, Message> =>
+  new Map(ownQueue().map((item) => [item.conversation_id, kvdQxOfflineMsgFromQueue(item)]))
 
 let indexed = ''
 let index = new Map<string, OfflineQueueItem>()
