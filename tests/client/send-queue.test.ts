@@ -121,6 +121,20 @@ describe('a queued text', () => {
     publish('__kvdPhotoOutboxScope', undefined)
   })
 
+  test('written before a fresh page has heard from the server waits until the friendship is confirmed', async () => {
+    const fresh = sampleState()
+    chat.state = sampleState({ _offline_cached: 1, _cached_private_view_ids: [1] })
+    chat.currentConv = chat.state.conversations[0]!
+    await send('a')
+    expect([composerInput()!.value, waiting(), rows().length]).toEqual(['', ['a'], 1])
+    await vi.waitFor(() => expect(kvdQxOfflineQueueLoad()[0]!.err).toBe('friendship_unverified'))
+    chat.state = fresh
+    chat.currentConv = fresh.conversations[0]!
+    networkIsBack()
+    await vi.waitFor(() => expect(waiting()).toEqual([]))
+    expect(sentTexts()).toEqual(['a'])
+  })
+
   test('stands last on a device whose clock is late, and is kept when that is put right', async () => {
     const late = 30 * 86_400
     site.answer('send', new Error('no network'))

@@ -5,7 +5,7 @@
  */
 import { chat } from '../../core/chat.ts'
 import { kvdQxThreadIsBlocked } from '../../core/model/conversations.ts'
-import { kvdQxCanWrite } from '../../core/model/friend-gate.ts'
+import { isBeingConfirmed, kvdQxCanWrite } from '../../core/model/friend-gate.ts'
 import { page } from '../../core/page.ts'
 import { refreshComposer } from './composer-size.ts'
 import { draftWasSent } from './drafts.ts'
@@ -73,7 +73,7 @@ function rememberPress(): void {
 
 /** The open conversation takes no messages. */
 export const kvdQxCurrentConvBlocked = (): boolean =>
-  kvdQxThreadIsBlocked(chat.currentConv) || !kvdQxCanWrite(chat.currentConv)
+  kvdQxThreadIsBlocked(chat.currentConv) || !(kvdQxCanWrite(chat.currentConv) || isBeingConfirmed(chat.currentConv))
 
 export function kvdQxMarkNonGiftSendV1(conversationId: number): void {
   sendIntent.kvdQxLastNonGiftSendV1 = { cid: conversationId, at: Date.now() }

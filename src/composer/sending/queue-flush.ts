@@ -10,7 +10,7 @@ import { num } from '../../core/text.ts'
 import { takeOverSend } from './confirmed-sends.ts'
 import { rememberRefused } from './confirmed-nonces.ts'
 import { qxClearDraftFor } from '../box/drafts.ts'
-import { kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
+import { goingUp, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
 import {
   changeQueueItem,
   kvdQxOfflineQueueLoad,
@@ -160,7 +160,7 @@ function nextDue(
       if ((troubles.get(nonce) ?? 0) <= troublesThatHoldBack) heldBack.add(item.conversation_id)
       return false
     }
-    return !tried.has(nonce) && !heldBack.has(item.conversation_id)
+    return !tried.has(nonce) && !goingUp.has(nonce) && !heldBack.has(item.conversation_id)
   })
 }
 

@@ -8,10 +8,8 @@ import { focusComposer } from '../../composer/box/keyboard.ts'
 import { composerInput, kvdQxMoveCaretToEnd, type ComposerInput } from '../../composer/box/rich-input.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdQxThreadIsBlocked } from '../../core/model/conversations.ts'
-import { kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
+import { isBeingConfirmed, kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import { page } from '../../core/page.ts'
-import { stateLoad } from '../../core/wire/state-refresh.ts'
 import { build, html } from '../../core/text.ts'
 import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
 import { sinceMs } from '../../core/clock.ts'
@@ -30,11 +28,7 @@ export const kvdQxIsCurrentBlocked = (): boolean => kvdQxThreadIsBlocked(openRec
 export const kvdQxIsCurrentReadonly = (): boolean =>
   openRecord() !== null && !kvdQxIsCurrentBlocked() && !kvdQxCanWrite(openRecord())
 
-/** A page that has just started learns in a moment whether the two are still friends: until then nothing looks locked. */
-function showsReadonly(): boolean {
-  const isAsking = chat.state?._offline_cached && !stateLoad.qxStateFailCount && !kvdQxIsDefinitelyOfflineV537()
-  return kvdQxIsCurrentReadonly() && !(isAsking && kvdQxPrivateConnectionPending(openRecord()))
-}
+const showsReadonly = (): boolean => kvdQxIsCurrentReadonly() && !isBeingConfirmed(openRecord())
 
 /**
  * Brings the composer in line with what the open conversation allows; safe to call at any time. An edit that runs keeps

@@ -11,6 +11,7 @@ import { kvdQxFlag } from './flags.ts'
 import { entryOf, same } from '../names.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../wire/network.ts'
 import { page } from '../page.ts'
+import { stateLoad } from '../wire/state-refresh.ts'
 import type { Conversation, State } from '../records.ts'
 import { num } from '../text.ts'
 
@@ -57,6 +58,16 @@ export const kvdChatFriendLocked = (conversation: Maybe): boolean =>
 
 export const kvdQxCanWrite = (conversation: Maybe): boolean =>
   !kvdChatFriendLocked(conversation) && kvdQxFlag(conversation?.my_can_write, false) === 1
+
+/**
+ * A page that has just started learns in a moment whether the two are still friends. Until then nothing is locked, and
+ * what the member sends waits on the device.
+ */
+export const isBeingConfirmed = (conversation: Maybe): boolean =>
+  kvdQxPrivateConnectionPending(conversation) &&
+  Boolean(chat.state?._offline_cached) &&
+  !stateLoad.qxStateFailCount &&
+  !kvdQxIsDefinitelyOfflineV537()
 
 /** True for a conversation that nobody knows of, too. */
 export function kvdChatFriendBlocksOpen(id: number): boolean {
