@@ -77,7 +77,8 @@ const rows = () => [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')]
 
 describe('files that can be sent', () => {
   const large = Object.defineProperty(file('nagy.pdf'), 'size', { value: 60 * 1024 * 1024 })
-  const largeFilm = Object.defineProperty(file('nagy.mp4', 'video/mp4'), 'size', { value: 2 * 1024 ** 3 })
+  const largeFilm = Object.defineProperty(file('nagy.mp4', 'video/mp4'), 'size', { value: 60 * 1024 * 1024 })
+  const largePhoto = Object.defineProperty(file('nagy.jpg', 'image/jpeg'), 'size', { value: 60 * 1024 * 1024 })
 
   test.each([
     ['by its type', file('kép', 'IMAGE/JPEG'), true],
@@ -85,7 +86,8 @@ describe('files that can be sent', () => {
     ['with an ending before a query', file('x.jpeg?v=1', 'application/octet-stream'), true],
     ['a document', file('terv.DOCX'), true],
     ['a document by its type', file('terv', 'application/vnd.ms-excel'), true],
-    ['a film of any size', largeFilm, true],
+    ['a photo of any size, which is made smaller', largePhoto, true],
+    ['a film that the server would refuse once it is there', largeFilm, false],
     ['a large document', large, false],
     ['a program', file('kép.jpg.exe'), false],
   ])('%s', (_, one, isValid) => {

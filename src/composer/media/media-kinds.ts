@@ -3,7 +3,7 @@ import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { isPictureType, kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
 import type { VoiceFile } from '../sending/send-request.ts'
 
-const mostDocumentBytes = 50 * 1024 * 1024
+const mostBytes = 50 * 1024 * 1024
 const mostReasonsShown = 4
 
 const pictureEndings = ['jpg', 'jpeg', 'png', 'webp', 'gif', 'heic', 'heif', 'bmp', 'avif']
@@ -45,9 +45,11 @@ export function kvdQxValidMediaFiles(files: Iterable<File>): File[] {
 }
 
 function kvdQxUploadFileRejectReason(file: File): string {
-  if (kvdQxIsMediaUploadFile(file)) return ''
-  if (!kvdQxIsAllowedDownloadFile(file)) return 'Ezt a fájltípust nem engedem feltölteni.'
-  return file.size > mostDocumentBytes ? 'A fájl max 50 MB lehet.' : ''
+  if (!kvdQxIsMediaUploadFile(file) && !kvdQxIsAllowedDownloadFile(file)) {
+    return 'Ezt a fájltípust nem engedem feltölteni.'
+  }
+  // Photos are made smaller on the way.
+  return file.size > mostBytes && !kvdPhotoIsImage(file) ? 'A fájl max 50 MB lehet.' : ''
 }
 
 /** Phones and keyboards often leave either the type or the ending out. */

@@ -15,6 +15,7 @@ import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { build, html, num } from '../../core/text.ts'
 import { same } from '../../core/names.ts'
+import { reasonOf } from '../../core/wire/failure-words.ts'
 import { apiForm } from '../../core/wire/transport.ts'
 import { forceLogBottom, isChatView, kvdQxClearManualBottomHold } from '../../message-view/log/log-scroll.ts'
 import { dropWaitingPicture, showWaitingPicture } from '../../message-view/media/confirmed-media.ts'
@@ -121,7 +122,7 @@ const hooks: PhotoOutboxHooks = {
     kvdQxHomeStateChangedV770(30)
   },
   temporary: (answer) => !answer || answer.ok || (verdictOf(answer) !== 'refused' && answer.err !== accountChanged),
-  error: (answer) => reasons.get(answer?.err ?? '') ?? 'a szerver nem fogadta el a képet',
+  error: (answer) => reasons.get(answer?.err ?? '') ?? reasonOf(answer ?? {}, 'a szerver nem fogadta el a képet'),
   remove: (job) => dropWaitingPicture(job.id),
 }
 
