@@ -45,6 +45,16 @@ test('each way of answering gives its answer', async () => {
   await vi.waitFor(() => expect(overlay().hidden).toBe(true))
 })
 
+test('a finger that lay there before answers nothing when it is lifted', async () => {
+  const asked = kvdConfirm('?')
+  const click = () => part('Ok').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  click()
+  expect(document.body.classList.contains('kvdPelorixDialogOpen')).toBe(true)
+  part('Ok').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  click()
+  expect(await asked).toBe(true)
+})
+
 test('a newer dialog answers the older with null and stays, also on a backdrop press', async () => {
   const closeMenu = vi.fn()
   onDialogOpening(closeMenu)

@@ -192,7 +192,8 @@ describe('a finger', () => {
     await vi.waitFor(() => expect(stream.active).toBe(false))
     touch('pointerdown')
     await begins()
-    touch('pointerup')
+    // A pen is lifted where it is by then.
+    page.log.dispatchEvent(new PointerEvent('pointerup', { pointerId: 5, bubbles: true }))
     await ends()
     touch('pointerdown')
     touch('pointercancel')

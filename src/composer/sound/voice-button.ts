@@ -25,7 +25,8 @@ export function installVoiceButton(): void {
   const button = page.voiceRecBtn
   if (!button) return
   button.addEventListener('pointerdown', kvdQxVoiceHoldStart)
-  button.addEventListener('pointerup', (release) => kvdQxVoiceHoldStop(release, false))
+  // A pen that has left the button is lifted elsewhere.
+  document.addEventListener('pointerup', (release) => kvdQxVoiceHoldStop(release, false))
   button.addEventListener('lostpointercapture', (release) => kvdQxVoiceHoldStop(release, false))
   button.addEventListener('pointercancel', (release) => kvdQxVoiceHoldStop(release, true))
   // The browser's own menu for a held finger would end the hold.

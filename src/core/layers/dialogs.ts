@@ -6,6 +6,7 @@ import { takeBackPresses } from './back-press.ts'
 import { hasMouse } from '../device/device-platform.ts'
 import { placeDialog, releaseDialog, updateDialogViewportLift } from './dialog-place.ts'
 import { followers } from '../followers.ts'
+import { kvdChatHomeGuardHoldRelease } from './held-release.ts'
 import { tabWithin } from './layer-keys.ts'
 import { pageGlobal, publish } from '../page.ts'
 import { ignoreSecondTapNow } from './second-tap.ts'
@@ -103,6 +104,8 @@ function reveal({ overlay, input, ok }: Card, kind: Kind): void {
   placeDialog(overlay)
   markDocument(true)
   releaseBack = takeBackPresses(overlay)
+  // What opens under a finger, because a recording can't begin, would be answered by its release.
+  kvdChatHomeGuardHoldRelease((target) => overlay.contains(target))
   document.addEventListener('keydown', answerKey, true)
   requestAnimationFrame(() => overlay.classList.toggle('show', Boolean(open)))
   const shown = open
