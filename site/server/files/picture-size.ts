@@ -7,8 +7,8 @@ import { closeSync, openSync, readSync } from 'node:fs'
 /** So many bytes from a place of the file; fewer at its end. */
 type Read = (at: number, length: number) => Buffer
 
-/** The best cameras make pictures of this size. */
-const mostPixels = 50_000_000
+/** A little more than phones make whose cameras are sold with 50 megapixels. */
+const mostPixels = 52_000_000
 
 /** Real pictures name their size after a few steps, one with a long story of its making after some hundred. */
 const mostSteps = 10_000

@@ -27,6 +27,8 @@ const about = { domain: 'pelorix.hu', logo: '/assets/sign/logo.svg' }
 
 /** Set while a script plays the Android app in an ordinary browser: the server then takes it for the app. */
 const phoneCookie = 'pelorix_phone'
+/** Who forgets to switch it off has a browser again, and its notifications, the next day. */
+const phoneSeconds = 8 * 3600
 
 /** Whoever comes by one of these gets the login page, signed in or not: the client sends there when it gave up. */
 const loginMarks = ['force_login', 'logout', 'profile_deleted']
@@ -178,13 +180,14 @@ function contentRules(page: string, realtimeUrl: string): string {
 }
 
 /**
- * `app=android` makes this browser the simulated phone until it is closed, any other value ends that. Only the phone's
+ * `app=android` makes this browser the simulated phone for some hours, any other value ends that. Only the phone's
  * own page may ask for it: a phone's browser gets no notifications, which a mere link must not bring about.
  */
 function switchPhone(request: FastifyRequest, reply: FastifyReply): FastifyReply {
   if (!isFromOurPages(request)) throw new Refusal('forbidden')
   const form = new URLSearchParams(typeof request.body === 'string' ? request.body : '')
-  if (form.get('app') === 'android') reply.setCookie(phoneCookie, '1', { path: '/', sameSite: 'lax' })
+  if (form.get('app') === 'android')
+    reply.setCookie(phoneCookie, '1', { path: '/', sameSite: 'lax', maxAge: phoneSeconds })
   else reply.clearCookie(phoneCookie, { path: '/' })
   return reply.redirect('/chat/', 303)
 }
