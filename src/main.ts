@@ -32,6 +32,7 @@ import { installLater, loadLaterWhenIdle } from './core/later.ts'
 import { installMenuSync } from './core/model/menu-sync.ts'
 import { installNetwork } from './core/wire/network.ts'
 import { findElements, publish } from './core/page.ts'
+import { learnDeviceModel } from './core/device/device-identity.ts'
 import { startPushTokenPulls } from './core/device/push-token.ts'
 import { installRealtime } from './core/wire/realtime-channel.ts'
 import { renderHome } from './home/chat-list.ts'
@@ -65,7 +66,15 @@ import { installWake } from './core/wake.ts'
 start()
 
 function start(): void {
-  guardEach(markPage, installFocusRing, installChatSounds, installDialogs, startPushTokenPulls, installMenuSync)
+  guardEach(
+    markPage,
+    installFocusRing,
+    installChatSounds,
+    installDialogs,
+    startPushTokenPulls,
+    learnDeviceModel,
+    installMenuSync,
+  )
   if (!findElements()) return
   guardEach(
     installLater,

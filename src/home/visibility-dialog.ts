@@ -78,7 +78,7 @@ export function visibilityDialog<Own extends Draft>(kind: Kind<Own>): Visibility
     search().value = ''
     say('Betöltés…')
     paint()
-    openLayer(modal!, close, part('.kvdQxVisibilityBox'))
+    openLayer(modal!, leave, part('.kvdQxVisibilityBox'))
 
     const problem = await kind.load(opened)
     if (draft !== opened) return
@@ -87,6 +87,11 @@ export function visibilityDialog<Own extends Draft>(kind: Kind<Own>): Visibility
     opened.isLoaded = true
     paint()
     if (hasMouse()) search().focus({ preventScroll: true })
+  }
+
+  /** A key that was meant for the search must not take along what was changed. Back goes where the arrow goes. */
+  function leave(isKey: boolean): void {
+    if (!isKey) close()
   }
 
   function close(): void {

@@ -5,7 +5,9 @@ import {
   kvdQxLoginDeviceAndroidVersion,
   kvdQxLoginDeviceBrandFromModel,
   kvdQxLoginDeviceId,
+  kvdQxLoginDeviceMeta,
   kvdQxLoginDevicePayload,
+  learnDeviceModel,
 } from '../../src/core/device/device-identity.ts'
 import { kvdQxChatOpenGpsPayload } from '../../src/core/device/gps-position.ts'
 import { kvdQxRefreshDeviceLocationOnChatOpen } from '../../src/core/device/location.ts'
@@ -47,6 +49,17 @@ test('version, model and brand are read from what browsers say', () => {
     expect(kvdQxLoginDeviceAndroidModel(agent)).toBe(model)
     expect(kvdQxLoginDeviceBrandFromModel(model, agent)).toBe(brand)
   }
+})
+
+test('a phone whose user agent hides its model is asked for it once, and known from the next request on', async () => {
+  const userAgentData = { getHighEntropyValues: async () => ({ model: 'SM-A546B', platformVersion: '14.0.0' }) }
+  vi.stubGlobal('navigator', { userAgent: '(Linux; Android 10; K) Chrome/140.0 Mobile', userAgentData })
+  expect(kvdQxLoginDeviceMeta()).toMatchObject({ device_model: 'K', android_version: '10' })
+  learnDeviceModel()
+  const real = { device_model: 'SM-A546B', device_brand: 'Samsung', android_version: '14' }
+  await vi.waitFor(() => expect(kvdQxLoginDeviceMeta()).toMatchObject(real))
+  vi.unstubAllGlobals()
+  localStorage.clear()
 })
 
 test('the app is asked bridge by bridge, up to the first that has a token', () => {

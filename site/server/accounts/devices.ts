@@ -17,6 +17,9 @@ export interface Asker {
   address: string
 }
 
+/** So long a new device is still expected to say where it is. */
+const locatingSeconds = 120
+
 /** An unchanged record gets a new time of activity this often. */
 const refreshSeconds = 300
 
@@ -101,6 +104,8 @@ export const devicesOf = ({ db }: Pick<Site, 'db'>, caller: Pick<Caller, 'id' | 
       device_model: device.model,
       ip: device.ip,
       city: device.place,
+      // The first report comes with the first moments, or never.
+      geo_label: device.place || device.first_seen > nowSeconds() - locatingSeconds ? '' : 'ismeretlen',
       country: device.country,
       foreign: device.country && device.country !== homeCountry ? 1 : 0,
       // A device tells where it is, or nobody knows: nothing is guessed from its address.

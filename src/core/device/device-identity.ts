@@ -7,7 +7,7 @@ import { recall, tryRemember } from './device-store.ts'
 import { guard, guardAsync } from '../guard.ts'
 import { pageGlobal } from '../page.ts'
 import { kvdQxPullNativeFcmTokenFromBridge } from './push-token.ts'
-import { hexOf, trimmed } from '../text.ts'
+import { hexOf, parseJson, trimmed } from '../text.ts'
 
 /** The login-device fields of a request, in the order in which they are sent. */
 export type LoginDevicePayload = Record<string, string | number>
@@ -127,15 +127,37 @@ export function kvdQxLoginDeviceLabel(): string {
     .join(' / ')
 }
 
+const modelKey = 'kvd_qxchat_device_model'
+
+/**
+ * Newer browsers name the same model and version in every phone's user agent, "K" and 10, and tell the real ones only
+ * when asked. The answer is kept, so that the next start has it from its first request on.
+ */
+export const learnDeviceModel = (): void => void guardAsync(askForModel)
+
+async function askForModel(): Promise<void> {
+  const { userAgentData } = navigator as {
+    userAgentData?: { getHighEntropyValues?(names: string[]): Promise<{ model?: string; platformVersion?: string }> }
+  }
+  const told = await userAgentData?.getHighEntropyValues?.(['model', 'platformVersion'])
+  if (told?.model) tryRemember(modelKey, JSON.stringify([told.model, told.platformVersion]))
+}
+
+function toldModel(): [model: string, version: string] {
+  const told = parseJson(recall(modelKey))
+  return Array.isArray(told) ? [trimmed(told[0]).slice(0, 70), /^\d+/.exec(trimmed(told[1]))?.[0] ?? ''] : ['', '']
+}
+
 type DeviceMeta = Record<'device_platform' | 'android_version' | 'device_brand' | 'device_model', string>
 
 export function kvdQxLoginDeviceMeta(): DeviceMeta {
   const agent = navigator.userAgent
-  const model = kvdQxLoginDeviceAndroidModel(agent)
+  const [toldName, toldVersion] = toldModel()
+  const model = appFact('deviceName') || toldName || kvdQxLoginDeviceAndroidModel(agent)
   const { platform } = (navigator as { userAgentData?: { platform?: string } }).userAgentData ?? {}
   return {
     device_platform: platform || navigator.platform || '',
-    android_version: kvdQxLoginDeviceAndroidVersion(agent),
+    android_version: toldVersion || kvdQxLoginDeviceAndroidVersion(agent),
     device_brand: kvdQxLoginDeviceBrandFromModel(model, agent),
     device_model: model,
   }

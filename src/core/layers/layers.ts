@@ -10,8 +10,8 @@ import { ignoreSecondTapNow } from './second-tap.ts'
 
 interface OpenLayer {
   layer: HTMLElement
-  /** What Escape does. */
-  leave(): void
+  /** What Escape does, and a phone's Back, which is no key. */
+  leave(isKey: boolean): void
   /** Who had the focus before. */
   owner: Element | null
   releaseBack(): void
@@ -23,7 +23,7 @@ const open: OpenLayer[] = []
 export const topLayer = (): HTMLElement | undefined => open.at(-1)?.layer
 
 /** Shows it. The focus goes to `first`; with null it stays where it is until a key moves it. */
-export function openLayer(layer: HTMLElement, leave: () => void, first: HTMLElement | null = layer): void {
+export function openLayer(layer: HTMLElement, leave: OpenLayer['leave'], first: HTMLElement | null = layer): void {
   closeLayer(layer)
   open.push({ layer, leave, owner: document.activeElement, releaseBack: takeBackPresses(layer) })
   document.addEventListener('keydown', pressKey)
@@ -55,7 +55,8 @@ function pressKey(press: KeyboardEvent): void {
   if (press.key === 'Tab' || (isArrow && top.layer.querySelector(menus))) return tabWithin(top.layer, press)
   if (press.key !== 'Escape') return
   press.preventDefault()
-  top.leave()
+  // Back comes as an Escape of our own.
+  top.leave(press.isTrusted)
 }
 
 /** On a phone the layer has closed the keyboard, and it stays closed. */
