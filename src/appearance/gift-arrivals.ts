@@ -4,7 +4,7 @@
  */
 import { chat, me, nowSeconds } from '../core/chat.ts'
 import { same } from '../core/names.ts'
-import { inHomeMode, pageGlobal } from '../core/page.ts'
+import { inHomeMode, isPageCovered, pageGlobal } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { kvdQxPlayBeerGift } from './gift-flight.ts'
@@ -37,6 +37,9 @@ let kvdQxIncomingGiftOnceGate: Gate | undefined
 /** When each play began, by its key. */
 const kvdQxBeerPlayedMsgKeys = new Map<string, number>()
 
+/** Offers the gift anew that came behind a story. */
+let offerAgain: (() => void) | undefined
+
 export function installGiftArrivals(): void {
   const gates = pageGlobal<GateMaker>('KVDConversationEntryGift')
   kvdQxIncomingGiftOnceGate = gates?.createGate(({ message, key }) => play(message, key), {
@@ -45,13 +48,21 @@ export function installGiftArrivals(): void {
     scope: () => me().trim().toLowerCase(),
     maxSeen: 1024,
   })
+  // It doesn't bubble. From one story to the next the page stays covered.
+  document.addEventListener('close', () => isPageCovered() || offerAgain?.(), true)
 }
 
 /** For messages that have just come on screen. Of several gifts only the last would be seen. */
 export function playReceivedGift(messages: readonly Message[], conversation: number, onlyRecent: boolean): void {
   const isNews = (message: Message) => message.was_unread_for_me === 1 && !same(message.sender, me())
   const message = messages.findLast((one) => isNews(one) && kvdQxIsGiftBody(one.body))
-  if (message) kvdQxMaybePlayIncomingBeerMsg(message, conversation, onlyRecent)
+  if (!message) return
+  offerAgain = undefined
+  if (!isPageCovered()) return kvdQxMaybePlayIncomingBeerMsg(message, conversation, onlyRecent)
+  offerAgain = () => {
+    offerAgain = undefined
+    if (chat.current === conversation && !inHomeMode()) kvdQxMaybePlayIncomingBeerMsg(message, conversation, onlyRecent)
+  }
 }
 
 function kvdQxMaybePlayIncomingBeerMsg(message: Message, conversationId: number, onlyRecent: boolean): void {

@@ -67,6 +67,9 @@ export const inHomeMode = (): boolean => page.panel.classList.contains('home-mod
 
 export const qxPageVisible = (): boolean => !document.hidden && document.visibilityState !== 'hidden'
 
+/** A story or another dialog of the browser lies over everything that the page shows. */
+export const isPageCovered = (): boolean => document.querySelector('dialog:modal') !== null
+
 /** Writes a text where another one stands: the same again would have the page laid out for nothing. */
 export function setText(element: Element | null | undefined, text: string): void {
   if (element && element.textContent !== text) element.textContent = text

@@ -204,6 +204,14 @@ describe('a flight', () => {
     installGiftPicker()
     expect(await arrives(gift(1))).toBe(false)
     expect(await arrives(gift(6))).toBe(true)
+
+    const story = document.body.appendChild(document.createElement('dialog'))
+    story.showModal()
+    expect(await arrives(gift(7))).toBe(false)
+    story.close()
+    await vi.waitFor(() => expect(append).toHaveBeenCalledTimes(1))
+    append.mockClear()
+    expect(await arrives(gift(7))).toBe(false)
   })
 })
 

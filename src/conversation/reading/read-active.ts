@@ -5,7 +5,7 @@
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { chat, conversationById } from '../../core/chat.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
-import { qxPageVisible } from '../../core/page.ts'
+import { isPageCovered, qxPageVisible } from '../../core/page.ts'
 
 export const readActive = {
   kvdQxReadActiveCid: 0,
@@ -20,13 +20,10 @@ export function kvdQxIsConversationArchivedLocal(id = chat.current): boolean {
 }
 
 export function kvdQxCanMarkRead(id = chat.current): boolean {
-  if (!id || !isFocused() || isCovered() || kvdQxIsConversationArchivedLocal(id)) return false
+  if (!id || !isFocused() || isPageCovered() || kvdQxIsConversationArchivedLocal(id)) return false
   if (id === chat.current && kvdQxPrivateConnectionPending(chat.currentConv)) return false
   return readActive.kvdQxReadActiveCid === id && Date.now() <= readActive.kvdQxReadActiveUntil
 }
-
-/** By a story, or by another dialog of the browser. */
-const isCovered = (): boolean => document.querySelector('dialog:modal') !== null
 
 /** In the phone app's web view the document may lack the focus although the member looks at it. */
 const isFocused = (): boolean => qxPageVisible() && (kvdQxNativeAndroidRuntimeV800() || document.hasFocus())
