@@ -77,8 +77,8 @@ export function kvdChatHomeRefreshDirectory(): void {
 
 /** Draws the frame and the page that shows. False when that is the list, which the caller then paints. */
 export function kvdChatHomeRender(options: { bootPatchOnly?: boolean }, active: readonly Conversation[]): boolean {
-  kvdChatHomeChrome(active)
   syncStoriesWithView()
+  kvdChatHomeChrome(active)
   const tab = kvdChatHomePages.find(({ key }) => key === shownPage())
   if (!tab?.draw) {
     kvdChatHome.page = 'chats'

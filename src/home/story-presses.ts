@@ -2,7 +2,7 @@
 import { doors } from '../core/later.ts'
 import { $, page } from '../core/page.ts'
 import { watchCovers } from '../stories/rail/cover-picture.ts'
-import { rememberOwnStory } from '../stories/lists/expected-story.ts'
+import { rememberStories } from '../stories/lists/remembered-stories.ts'
 import { onStoriesChanged } from '../stories/lists/story-lists.ts'
 import { kvdChatStoryVisible } from '../stories/lists/visible-stories.ts'
 import { kvdQxPatchHomePresenceV722 } from './chat-list.ts'
@@ -13,7 +13,7 @@ export function installStoryPresses(): void {
   $('kvdChatStorySettingsMenu')?.addEventListener('click', () => doors.kvdChatStoryOpenSettings?.())
   $('kvdChatStoryArchiveMenu')?.addEventListener('click', () => doors.kvdChatStoryOpenArchive?.())
   watchCovers(page.log)
-  onStoriesChanged(rememberOwnStory)
+  onStoriesChanged(rememberStories)
   onStoriesChanged(kvdQxPatchHomePresenceV722)
 }
 

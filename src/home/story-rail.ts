@@ -6,8 +6,7 @@ import { avatarHtml } from '../core/model/avatars.ts'
 import { chat, me } from '../core/chat.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
 import { displayName, prof, same, uniqNames } from '../core/names.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../core/wire/network.ts'
-import { page, setHidden, setText } from '../core/page.ts'
+import { page, qxPageVisible, setHidden, setText } from '../core/page.ts'
 import { isOnlineName } from '../core/model/presence.ts'
 import { html, noMarkup, trimmed, type Markup } from '../core/text.ts'
 import {
@@ -17,7 +16,6 @@ import {
   tellCoverShown,
 } from '../stories/rail/cover-card.ts'
 import { kvdStoryCoverImage187 } from '../stories/rail/cover-picture.ts'
-import { expectsOwnStory } from '../stories/lists/expected-story.ts'
 import { ringClass, storyAuthors } from '../stories/lists/story-authors.ts'
 import { kvdChatStory, kvdChatStoryOnServer, type Story } from '../stories/lists/story-model.ts'
 import { kvdChatStoryBlue, kvdChatStoryItemsFor, kvdChatStoryUploading } from '../stories/lists/visible-stories.ts'
@@ -53,14 +51,15 @@ function showStatus(line: HTMLElement): void {
 export function kvdChatHomeStoryStrip(rail: HTMLElement, peersOnly = false): boolean {
   const authors = storyAuthors()
   const here = peersOnly ? [] : kvdQxHomeTopAvailableAdmins(chat.state?.admins ?? [])
-  const names = uniqNames([...[...authors.values()].map(({ owner }) => owner), ...here])
+  const names = inPlace(rail, uniqNames([...[...authors.values()].map(({ owner }) => owner), ...here]))
   const people = names.map((name) => personItem(name, authors.get(name.toLowerCase())))
   if (peersOnly) return patchList(rail, [createItem(), ...people])
 
   const stories = me() ? kvdChatStoryItemsFor(me()) : []
   const cover = kvdStoryFirstOwn187(stories)
-  const hasCard = Boolean(cover) || kvdChatStoryUploading() || expectsOwnStory()
-  const changed = sized(rail, hasCard, () => patchList(rail, [...ownItems(stories, cover), ...people]))
+  const items = kvdChatStory.unknown ? [placeOfCard] : [...ownItems(stories, cover), ...people]
+  const hasCard = Boolean(cover) || kvdChatStoryUploading() || kvdChatStory.unknown || expectsCard()
+  const changed = sized(rail, hasCard, () => patchList(rail, items))
   if (!cover) return changed
   // The ring is no part of the card's look: whoever comes back from the story finds the button that they pressed.
   rail.firstElementChild!.classList.toggle('is-story-blue', stories.some(kvdChatStoryBlue))
@@ -68,9 +67,31 @@ export function kvdChatHomeStoryStrip(rail: HTMLElement, peersOnly = false): boo
   return changed
 }
 
-/** Beside the card the others stand in two rows. Whoever reads further down sees nothing of that. */
+/** Somebody may be about to press in it. */
+const isInSight = (rail: HTMLElement): boolean => rail.isConnected && rail.hasChildNodes() && qxPageVisible()
+
+/** More of them would hide those who are here. */
+const mostGone = 12
+
+/** Nobody in sight moves: who has gone keeps their place, and who comes stands behind. It lasts until the way back. */
+function inPlace(rail: HTMLElement, names: string[]): string[] {
+  if (!isInSight(rail)) return names
+  const left = archivedPeople()
+  const met = new Set(chat.state?.admins?.map((name) => name.toLowerCase()))
+  const shown = [...rail.querySelectorAll<HTMLElement>('[data-kvd-presence-name]')]
+    .map(({ dataset }) => dataset.kvdPresenceName!)
+    .filter((name) => met.has(name.toLowerCase()) && !left.has(name.toLowerCase()))
+  const kept = uniqNames([...shown, ...names])
+  return kept.length - names.length > mostGone ? names : kept
+}
+
+/**
+ * Beside the card the others stand in two rows, which stay when it goes: the list below would move up. Whoever reads
+ * further down sees nothing of that.
+ */
 function sized(rail: HTMLElement, hasCard: boolean, paint: () => boolean): boolean {
-  if (rail.classList.contains('kvdStoryRail187') === hasCard) return paint()
+  const isHigh = rail.classList.contains('kvdStoryRail187')
+  if (isHigh === hasCard || (isHigh && isInSight(rail) && !page.log.scrollTop)) return paint()
   const { scrollTop } = page.log
   const height = scrollTop && rail.offsetHeight
   rail.classList.toggle('kvdStoryRail187')
@@ -82,7 +103,7 @@ function sized(rail: HTMLElement, hasCard: boolean, paint: () => boolean): boole
 function ownItems(stories: readonly Story[], cover: Story | undefined): ListItem[] {
   if (!me()) return []
   if (kvdChatStoryUploading()) return [shortcutItem(stories.length > 0, true)]
-  if (!cover) return [expectsOwnStory() && !kvdQxIsDefinitelyOfflineV537() ? expectedItem : shortcutItem(false, false)]
+  if (!cover) return [expectsCard() ? placeOfCard : shortcutItem(false, false)]
   return [
     {
       key: 'card',
@@ -92,7 +113,10 @@ function ownItems(stories: readonly Story[], cover: Story | undefined): ListItem
   ]
 }
 
-const expectedItem: ListItem = { key: 'expected', signature: '', markup: () => emptyCoverCard }
+/** One of the device's own stories is on its way. */
+const expectsCard = (): boolean => !kvdChatStory.loaded && kvdChatStory.ownUntil > Date.now()
+
+const placeOfCard: ListItem = { key: 'expected', signature: '', markup: () => emptyCoverCard }
 
 const savingText = () => (kvdChatStoryOnServer() ? 'Feltöltés…' : 'Mentés…')
 const busyMark = html` disabled aria-busy="true"`
@@ -158,7 +182,7 @@ function personItem(name: string, story: Story | undefined): ListItem {
     markup: () =>
       html`<button
         type="button"
-        class="kvdQxHomeStoryBtn ${story ? `kvdChatStoryAction ${ring}` : 'is-online is-available-only'}"
+        class="kvdQxHomeStoryBtn ${story ? `kvdChatStoryAction ${ring}` : `is-available-only ${online ? 'is-online' : ''}`}"
         data-kvd-presence-name="${name}"
         ${story && html` data-story="${story.id}" aria-label="${label} története"`}
       >

@@ -14,7 +14,7 @@ import { pageGlobal } from '../core/page.ts'
 import { tellServiceWorker } from '../core/wire/service-worker.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { kvdQxHistoryLogoutOwnerV1 } from '../store/write-journal.ts'
-import { ownStoryKey } from '../stories/lists/expected-story.ts'
+import { rememberedStoriesKey } from '../stories/lists/remembered-stories.ts'
 import { kvdChatStoryPreferenceKey } from '../stories/lists/story-preferences.ts'
 
 /** Marks of a registration or a new device that waits for its approval. */
@@ -47,6 +47,7 @@ const accountPrefixes = [
   'kvdQxChatMsgCacheV5_',
   'kvd_qxchat_conv_theme_v239_',
   'kvd_qxchat_quick_gift_v190_cid_',
+  'talvenor-own-story-until:',
 ]
 
 /** Ends what the account does on this device. `hard`: the account is deleted, and what it has kept here goes too. */
@@ -66,7 +67,7 @@ function forgetAccount(): void {
   const isOfAccounts = (key: string) => accountPrefixes.some((prefix) => key.startsWith(prefix))
   for (const key of [...accountKeys, ...storedKeys().filter(isOfAccounts)]) forget(key)
   // Others who use this device keep theirs: whom they show their stories to stands there.
-  for (const key of [ownStoryKey(), kvdChatStoryPreferenceKey()]) forget(key)
+  for (const key of [rememberedStoriesKey(), kvdChatStoryPreferenceKey()]) forget(key)
   for (const key of accountKeys) guard(() => sessionStorage.removeItem(key))
   // Open connections close by themselves when they hear of it.
   for (const files of [KVD_QXCHAT_OFFLINE_MEDIA_DB, photoDatabase]) guard(() => indexedDB.deleteDatabase(files))

@@ -24,6 +24,8 @@ const loadState = vi.fn<Ask['loadState']>(async () => {})
 
 beforeEach(() => {
   startPage()
+  // The device knows that there are no stories: else the strip would wait for them.
+  localStorage.setItem('talvenor-stories:anna', '{"stories":[]}')
   homeFolder.open = ''
   kvdChatHome.page = 'chats'
   friendGate.kvdChatFriendAwaitingState = false
@@ -136,6 +138,10 @@ test('presence moves on in the rows and in the strip above them', () => {
   expect(strip()).toEqual(['Bence'])
   const server = chat.state!.server + 60
   expect(touched(() => show({ server, online: { Réka: server }, last_seen: { Bence: server - 59 } }))).toContain('1')
+  // Nobody in sight moves: who has gone keeps their place until the list opens again.
+  expect(strip()).toEqual(['Bence', 'Réka'])
+  page.log.replaceChildren()
+  renderHome()
   expect(strip()).toEqual(['Réka'])
   const badges = rows().map((each) => each.querySelector('.kvdPelorixThreadLastSeenBadge')?.textContent)
   expect(badges).toEqual(['most', 'online'])

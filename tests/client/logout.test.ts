@@ -92,7 +92,7 @@ test('a deleted account takes everything along, also what was just waiting to be
   vi.spyOn(navigator.serviceWorker, 'ready', 'get').mockResolvedValue(registration as never)
   await kvdQxOfflineMediaPut('photo', new File(['x'], 'kép.png'))
   const kept = ['kvd_qxchat_login_device_id_v456', 'talvenor-story-settings:bence']
-  const own = ['talvenor-story-settings:dóra', 'talvenor-own-story-until:dóra']
+  const own = ['talvenor-story-settings:dóra', 'talvenor-stories:dóra']
   for (const key of [...kept, ...own, 'kvdQxChatDraft:7', 'kvdQxChatDraft:7:owner', 'kvdQxChatLastView']) {
     localStorage.setItem(key, '1')
     sessionStorage.setItem(key, '1')

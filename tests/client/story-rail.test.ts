@@ -143,35 +143,44 @@ test('while a story is being saved its place says so and takes no press', async 
   expect(find('.kvdChatStoryStatus').innerText).toBe('Feltöltés a szerverre.')
 })
 
-test('stories that come after the list move none of its rows', async () => {
-  await show(listOf(['a', 'Anna']))
+test('stories that come after the list move neither rows nor faces', async () => {
   const top = () => find('.kvdPelorixThreadBtn').getBoundingClientRect().top
-  const before = top()
-
-  Object.assign(kvdChatStory, { owner: '', loaded: false })
+  const places = () =>
+    [...page.log.querySelectorAll<HTMLElement>('[data-kvd-presence-name]')].map(
+      (face) => `${face.dataset.kvdPresenceName} ${face.getBoundingClientRect().left}`,
+    )
+  const online = { Kata: now() }
   let answer: ((list: object) => void) | undefined
-  site.answer(
-    'story_list',
-    () => new Promise<Record<string, unknown>>((resolve) => (answer = resolve as typeof answer)),
-  )
-  renderHome()
-  expect(find('.kvdStoryCardOpen187')).toBeNull()
-  expect(top()).toBe(before)
-  await vi.waitFor(() => expect(site.asked('story_list')).toHaveLength(2))
-  answer!({ ok: true, stories: listOf(['b', 'Réka'], ['a', 'Anna']) })
-  await vi.waitFor(() => expect(find('.kvdStoryCardOpen187')).not.toBeNull())
-  expect(top()).toBe(before)
+  const later = () => new Promise<Record<string, unknown>>((resolve) => (answer = resolve as typeof answer))
 
-  // Without an answer its place stays, and is remembered.
-  Object.assign(kvdChatStory, { owner: '', loaded: false })
-  site.answer('story_list', { ok: false })
+  // Nobody has ever told this device: two rows stay free until the answer, whatever it is.
+  localStorage.clear()
+  site.answer('story_list', later)
+  chat.state = stateWith({ online })
   renderHome()
-  await vi.waitFor(() => expect(site.asked('story_list')).toHaveLength(3))
-  await vi.waitFor(() => expect(kvdChatStory.refreshedAt).toBeGreaterThan(0))
-  kvdChatStoryRefresh()
-  expect(top()).toBe(before)
-  site.answer('story_list', { ok: true, stories: listOf(['a', 'Anna']) })
+  const before = top()
+  expect(places()).toEqual([])
+  await vi.waitFor(() => answer!({ ok: true, stories: [] }))
+  await vi.waitFor(() => expect(places()).toHaveLength(1))
+  expect([rail()[0], top()]).toEqual([expect.stringContaining('Történet létrehozása'), before])
+
+  // The next page knows them.
+  site.answer('story_list', { ok: true, stories: listOf(['c', 'Anna'], ['b', 'Réka'], ['a', 'Bence', { seen: true }]) })
   await kvdChatStoryLoadList('anna')
+  page.log.replaceChildren()
+  Object.assign(kvdChatStory, { owner: '', items: [], loaded: false })
+  answer = undefined
+  site.answer('story_list', later)
+  chat.state = stateWith({ online })
+  renderHome()
+  const faces = places()
+  const [card] = rail()
+  expect([faces.length, card]).toEqual([3, 'AA törté\u00ADneted'])
+  // Who has gone meanwhile stays, and who has come stands behind.
+  await vi.waitFor(() => answer!({ ok: true, stories: listOf(['d', 'Dani'], ['c', 'Anna'], ['b', 'Réka']) }))
+  await vi.waitFor(() => expect(places()).toHaveLength(4))
+  expect([places().slice(0, 3), top()]).toEqual([faces, before])
+  expect(person('Bence').dataset.story).toBeUndefined()
 
   // Nobody expected its end, but who has scrolled doesn't notice.
   page.log.style.flex = '0 0 150px'

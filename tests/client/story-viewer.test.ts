@@ -160,6 +160,9 @@ test('what was being written when the story went waits in the conversation with 
   kvdChatStoryRefresh()
   expect(kvdChatStory.status).toBe('Ez a történet már nem érhető el.')
   await vi.waitFor(() => expect(recall(qxDraftKey(1))).toBe('Hol ez?'))
+  const says = () => document.getElementById('kvdPelorixDialogBody')?.textContent
+  await vi.waitFor(() => expect(says()).toContain('az üzenetmezőben'))
+  document.querySelector<HTMLElement>('.kvdPelorixDialogOk')!.click()
 })
 
 test('a list that fails says nothing about the stories in it', async () => {

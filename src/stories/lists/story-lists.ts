@@ -3,7 +3,7 @@
  * a day.
  */
 import { chat } from '../../core/chat.ts'
-import { sinceMs } from '../../core/clock.ts'
+import { sinceMs, wait } from '../../core/clock.ts'
 import { followers } from '../../core/followers.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { same } from '../../core/names.ts'
@@ -23,11 +23,14 @@ import {
   type DeviceStory,
   type Story,
 } from './story-model.ts'
+import { rememberedStories } from './remembered-stories.ts'
 import { kvdChatStoryPreferenceKey } from './story-preferences.ts'
 import { isOwnStory, kvdChatStoryVisible } from './visible-stories.ts'
 import { type Return } from '../../core/wake.ts'
 
 const pollMs = 15_000
+/** For the first list on a device. */
+const longestWaitMs = 1000
 
 const changed = followers()
 const expired = followers()
@@ -64,9 +67,8 @@ function takeOtherTabsPreferences(): void {
  */
 export function kvdChatStorySync(): void {
   clearTimeout(pollTimer)
-  const owner = kvdChatStoryOwner()
-  const server = kvdChatStoryOnServer()
-  if (owner !== kvdChatStory.owner || server !== kvdChatStory.server) changeAccount(owner, server)
+  followAccount()
+  const { owner, server } = kvdChatStory
   if (!owner || !server || !qxPageVisible() || !storiesShow()) return
   // The device's copy of the state doesn't say what can be done with others' stories.
   if (chat.state?._offline_cached) return
@@ -77,10 +79,11 @@ export function kvdChatStorySync(): void {
 
 let startsSoon = false
 
-/** The same for whoever paints: at the start of the page the conversations come first. */
+/** The same for whoever paints. At the start of the page the device's memory is enough: the conversations come first. */
 export function syncStoriesWithView(): void {
-  if (kvdChatStory.owner) return kvdChatStorySync()
   if (startsSoon) return
+  if (kvdChatStory.owner) return kvdChatStorySync()
+  followAccount()
   startsSoon = true
   kvdQxAfterPaintOrTimeoutV685(() => {
     startsSoon = false
@@ -94,18 +97,27 @@ function storiesShow(): boolean {
   return ['chats', 'people'].includes(page.panel.dataset.chatHomePage ?? '')
 }
 
+function followAccount(): void {
+  const owner = kvdChatStoryOwner()
+  const server = kvdChatStoryOnServer()
+  if (owner !== kvdChatStory.owner || server !== kvdChatStory.server) changeAccount(owner, server)
+}
+
 function changeAccount(owner: string, server: boolean): void {
   clearTimeout(expiryTimer)
   const { dialog, editor, composer, archive, camera, creator } = kvdChatStory
   for (const open of [dialog, editor, composer, archive?.dialog, camera, creator]) guard(() => open?.close())
   serverAnswers.end()
   deviceAnswers.end()
+  const memory = owner ? rememberedStories() : undefined
   Object.assign(kvdChatStory, {
     owner,
     server,
-    items: [],
+    items: (server && memory?.stories) || [],
     localItems: [],
     loaded: false,
+    ownUntil: memory?.ownUntil ?? 0,
+    unknown: Boolean(owner) && !memory,
     cutOff: false,
     status: '',
     selectionOwner: '',
@@ -113,7 +125,16 @@ function changeAccount(owner: string, server: boolean): void {
     preferences: null,
     outroPhotos: null,
   } satisfies Partial<typeof kvdChatStory>)
-  if (owner) void loadFirst(owner, server)
+  if (!owner) return
+  void loadFirst(owner, server)
+  if (kvdChatStory.unknown) void endWait(owner)
+}
+
+async function endWait(owner: string): Promise<void> {
+  await wait(longestWaitMs)
+  if (!kvdChatStory.unknown || owner !== kvdChatStory.owner) return
+  kvdChatStory.unknown = false
+  kvdChatStoryRefresh()
 }
 
 async function loadFirst(owner: string, server: boolean): Promise<void> {
@@ -165,6 +186,7 @@ function take(lists: Pick<typeof kvdChatStory, 'items' | 'localItems' | 'loaded'
   const { items, localItems, loaded } = kvdChatStory
   if (isAlike(lists, { items, localItems, loaded })) return
   Object.assign(kvdChatStory, lists)
+  if (lists.loaded) kvdChatStory.unknown = false
   kvdChatStoryRefresh()
 }
 

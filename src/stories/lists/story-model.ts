@@ -114,8 +114,12 @@ export const kvdChatStory = {
   items: [] as Story[],
   /** From this device, newest first. */
   localItems: [] as DeviceStory[],
-  /** Whoever knows the member's own stories, server or device, has told them. */
+  /** Whoever knows the stories, server or device, has told them; before, they are what the device remembers. */
   loaded: false,
+  /** Until then one of the member's own on this device is expected, in ms. */
+  ownUntil: 0,
+  /** The device remembers nothing: where stories will stand is open for a moment. */
+  unknown: false,
   /** The server didn't answer last: others' stories are away until it does. */
   cutOff: false,
   /** What the member is told last: of a save, or of a list that did not load. */
