@@ -38,6 +38,7 @@ import { kvdQxMaybeOnlineRecoveryV357, showStateProblem } from './live/recovery.
 import { catchUpOnceListening, followRealtimeEvent } from './live/refresh-batch.ts'
 import { loadState } from './live/state-load.ts'
 import { updateTypingIndicator } from './live/typing-line.ts'
+import { wakePhotos } from './message-view/media/broken-photos.ts'
 import { closeMediaGallery } from './message-view/media/media-gallery.ts'
 import { onOpeningScroll } from './message-view/log/opening-scroll.ts'
 import { rowActions } from './message-view/rows/row-actions.ts'
@@ -121,6 +122,7 @@ export function connectRooms(): void {
     kvdQxMaybeOnlineRecoveryV357,
     wakeSendQueue,
     wakePhotoOutbox,
+    wakePhotos,
     wakeCallConsent,
     returnToPage,
   )

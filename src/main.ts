@@ -50,6 +50,7 @@ import { startPolling, startTypingPolling } from './live/polling.ts'
 import { installRecovery } from './live/recovery.ts'
 import { loadState } from './live/state-load.ts'
 import { installDeliveryReceipts } from './message-view/status/delivery-receipts.ts'
+import { installBrokenPhotos } from './message-view/media/broken-photos.ts'
 import { installVideoThumbs } from './message-view/media/file-cards.ts'
 import { installDownloads } from './message-view/media/downloads.ts'
 import { installLinkPreviews } from './message-view/links/link-previews.ts'
@@ -85,6 +86,7 @@ function start(): void {
     installLogScroll,
     installRowGestures,
     installVideoThumbs,
+    installBrokenPhotos,
     installLinkPreviews,
     installDownloads,
     kvdQxInstallDateSeparatorsV1,

@@ -1,7 +1,8 @@
 /** Messages become rows: what a row shows, and what happens when its message comes again. */
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
+import { installBrokenPhotos, loadPhotosAgain } from '../../src/message-view/media/broken-photos.ts'
 import { installVideoThumbs } from '../../src/message-view/media/file-cards.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { currentMsgFromRow } from '../../src/message-view/rows/row-lookup.ts'
@@ -184,6 +185,21 @@ test.each([
 ])('the card of %o', (fields, selector) => {
   const row = addMsg(message(9, { body: '', file_url: '/pelorix_uploads/msg_7a.bin', file_size: 300, ...fields }))
   expect(row.querySelector(selector), row.innerHTML).not.toBeNull()
+})
+
+test('a photo that did not load is loaded again', async () => {
+  installBrokenPhotos()
+  const photo = addMsg(message(9, { body: '', file_url: '/nincs.jpg', file_mime: 'image/jpeg' })).querySelector('img')!
+  await vi.waitFor(() => expect(photo).toHaveClass('is-broken'))
+  const tries = vi.fn<() => void>()
+  photo.addEventListener('error', tries)
+  loadPhotosAgain()
+  await vi.waitFor(() => expect(tries).toHaveBeenCalledOnce())
+  photo.src = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+  await vi.waitFor(() => expect(photo).not.toHaveClass('is-broken'))
+  loadPhotosAgain()
+  await photo.decode()
+  expect(tries).toHaveBeenCalledOnce()
 })
 
 test('a film of the site shows its first frame, until that is found missing', () => {

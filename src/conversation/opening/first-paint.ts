@@ -11,6 +11,7 @@ import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { page } from '../../core/page.ts'
 import { build, html, num } from '../../core/text.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
+import { loadPhotosAgain } from '../../message-view/media/broken-photos.ts'
 import { showCurrentPeople } from '../../message-view/rows/current-people.ts'
 import {
   forceLogBottom,
@@ -80,6 +81,7 @@ export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
   if (!kept) return false
   const { frag, msgStore, lastId, olderDone, scrollTop, colours, state } = kept
   page.log.replaceChildren(frag)
+  loadPhotosAgain()
   // Link cards may still wait for what the site knows.
   kvdQxScheduleHydrate(page.log, colours !== usedColourMap())
   Object.assign(chat, { msgStore, lastId })
