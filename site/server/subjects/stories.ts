@@ -13,7 +13,7 @@ import { flag, has, int, list, text, texts } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { type Action, type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
-import { memberIdByName, memberNames, strangersTo } from '../members/members.ts'
+import { memberIdByName, memberNames, nameKey, strangersTo } from '../members/members.ts'
 import { lastExpiry, ownStory, storiesFor, storyFor } from '../stories/story-access.ts'
 import { layerIn } from '../stories/story-layers.ts'
 import { noteView, reactionsAfter, viewersOf } from '../stories/story-answers.ts'
@@ -197,7 +197,7 @@ function setAudience(db: Database, caller: Caller, storyId: string, fields: Requ
   const strangers = strangersTo(db, caller.id)
   db.run('UPDATE stories SET audience = ? WHERE id = ?', audience, storyId)
   db.run('DELETE FROM story_members WHERE story_id = ?', storyId)
-  for (const name of members) {
+  for (const name of new Set(members.map(nameKey))) {
     const id = memberIdByName(db, name)
     if (id <= 0 || id === caller.id || strangers.has(id)) throw new Refusal('invalid_audience_members')
     db.run('INSERT OR IGNORE INTO story_members (story_id, member_id) VALUES (?, ?)', storyId, id)
