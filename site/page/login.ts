@@ -83,7 +83,11 @@ show.onclick = () => {
   password.type = shown ? 'password' : 'text'
   show.setAttribute('aria-pressed', String(!shown))
 }
-const enter = document.querySelector('[data-pause]'), until = Date.now() + enter.dataset.pause * 1000
+const enter = document.querySelector('[data-pause]')
+enter.form.onsubmit = () => void (enter.ariaBusy = 'true')
+// Back to a page that the browser has kept.
+onpageshow = () => void (enter.ariaBusy = null)
+const until = Date.now() + enter.dataset.pause * 1000
 const count = () => {
   const left = Math.ceil((until - Date.now()) / 1000)
   enter.disabled = left > 0

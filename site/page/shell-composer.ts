@@ -51,8 +51,8 @@ const voiceSheet = html`<div id="kvdPelorixVoiceSheet" class="layer" hidden aria
     />
     <span id="kvdPelorixVoiceSheetTime">0:00</span>
     <div class="kvdPelorixVoiceSheetActions">
-      <button type="button" id="kvdPelorixVoiceSheetRestartBtn" aria-label="Új felvétel"></button>
-      <button type="button" id="kvdPelorixVoiceSheetResetBtn" aria-label="Vissza az elejére"></button>
+      <button type="button" id="kvdPelorixVoiceSheetRestartBtn" aria-label="Újra felvétel"></button>
+      <button type="button" id="kvdPelorixVoiceSheetResetBtn" aria-label="Elejére"></button>
       <button type="button" id="kvdPelorixVoiceSheetDeleteBtn" aria-label="Elvetés"></button>
       <button type="button" id="kvdPelorixVoiceSheetSendBtn" aria-label="Küldés"></button>
     </div>

@@ -16,7 +16,10 @@ let lastRow: (() => HTMLElement) | undefined
 
 export function endNotificationsWith(row: () => HTMLElement): void {
   lastRow = row
-  document.querySelector('[data-chat-view="notifications"]')?.append(row())
+  const view = document.querySelector<HTMLElement>('[data-chat-view="notifications"]')
+  if (!view) return
+  drawn.delete(view)
+  kvdChatHomeNotifications(view)
 }
 
 export function kvdChatHomeNotifications(view: HTMLElement): void {
@@ -29,7 +32,7 @@ export function kvdChatHomeNotifications(view: HTMLElement): void {
 }
 
 function heading(rooms: readonly Conversation[]): string {
-  if (!rooms.length) return 'Nincs új értesítés.'
+  if (!rooms.length && !lastRow) return 'Nincs új értesítés.'
   return rooms.some(({ unread }) => num(unread) > 0) ? 'Új' : 'Tevékenység'
 }
 

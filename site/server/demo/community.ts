@@ -180,12 +180,20 @@ function copyDemoFile({ settings }: Site, from: string, folder: string, name: st
   return path
 }
 
-/** Everything has arrived; everything but the last `unread` messages of others has been read. */
+/**
+ * Everything has arrived, and all but the last `unread` messages of others has been read. Who has written since has read
+ * these, too.
+ */
 function markRead(db: Database, conversationId: number, memberId: number, unread: number): void {
   const others = db
     .all('SELECT id FROM messages WHERE conversation_id = ? AND sender_id <> ? ORDER BY id', conversationId, memberId)
     .map(({ id }) => id)
-  const read = others.slice(0, others.length - unread)
+  const { last } = db.get(
+    'SELECT max(id) AS last FROM messages WHERE conversation_id = ? AND sender_id = ?',
+    conversationId,
+    memberId,
+  )!
+  const read = others.filter((id, at) => at < others.length - unread || id < (last ?? 0))
   db.run('INSERT INTO deliveries SELECT value, ? FROM json_each(?)', memberId, JSON.stringify(others))
   db.run(
     `INSERT INTO reads SELECT id, ?, created_at + 40, 1 FROM messages WHERE id IN (SELECT value FROM json_each(?))`,
