@@ -100,6 +100,19 @@ test('the login page is never stored, and removes the page of whoever was signed
   await site.restart()
 })
 
+const remembered = () => page.evaluate(async () => (await caches.match('/chat/memory'))?.text())
+
+test('a browser that has played the phone app shows notifications again', async () => {
+  await openChat()
+  await until(async () => {
+    // This page, too, takes them back once, a little after its start.
+    await tellWorker({ type: 'KVD_QXCHAT_NATIVE_FCM_ONLY', enabled: 1 })
+    return (await remembered())?.includes('"nativeOnly":true')
+  })
+  await page.reload()
+  await until(async () => (await remembered())?.includes('"nativeOnly":false'))
+})
+
 test('a push shows unless the conversation is on screen, and is gone once read', async () => {
   await context.grantPermissions(['notifications'], { origin: site.address })
   await openChat()
@@ -115,7 +128,6 @@ test('a push shows unless the conversation is on screen, and is gone once read',
   await tellWorker({ type: 'KVD_QXCHAT_CONVERSATION_MUTES_SYNC', conversation_ids: [6], ts: now })
   await tellWorker({ type: 'KVD_QXCHAT_CLIENT_STATE', activeConversation: 7, visible: true, ts: now })
   // Pushes come by another road and could overtake the page's messages.
-  const remembered = () => page.evaluate(async () => (await caches.match('/chat/memory'))?.text())
   await until(async () => (await remembered())?.includes('"conversation":7'))
 
   const pushes = [
