@@ -67,6 +67,10 @@ export function num(value: unknown): number {
 /** A value from outside as trimmed text. */
 export const trimmed = (value: unknown): string => String(value ?? '').trim()
 
+/** Text that can be seen: keyboards leave invisible characters behind. */
+export const visibleText = (text: string | null | undefined): string =>
+  (text ?? '').replace(/[\u200b-\u200d\u2060\ufeff]/g, '').trim()
+
 const sentenceSigns = '.,;:!?…)]}”»'
 /** Names of songs stand in their links as they are, and may end with any other sign. */
 const signsAfterName = '.,;)]}'

@@ -83,10 +83,11 @@ test('an empty text is asked for, an unchanged one ends the edit, and neither is
   const vibrate = vi.spyOn(navigator, 'vibrate').mockReturnValue(true)
   const row = show({ body: 'Marad' })
   edit(row)
-  await userEvent.clear(box())
+  box().value = '\u200b'
   expect(send().checkVisibility() && getComputedStyle(send()).pointerEvents).not.toBe('none')
   await sendMsg()
   expect([box().getAttribute('aria-invalid'), vibrate.mock.calls]).toEqual(['true', [[18]]])
+  await userEvent.clear(box())
   await userEvent.type(box(), 'Marad ')
   expect(box().hasAttribute('aria-invalid')).toBe(false)
   await sendMsg()

@@ -147,7 +147,7 @@ test('texts arrive as written, without what cannot be shown', async () => {
     ['Árvíztűrő tükörfúrógép. '.repeat(60), 'Árvíztűrő tükörfúrógép. '.repeat(60)],
   ]
   for (const [written, stored] of cases) expect((await send({ body: written })).message.body).toBe(stored)
-  for (const body of ['', ' \n ', '\u0000', 5, null]) {
+  for (const body of ['', ' \n ', '\u0000', '\u200b \u2060', 5, null]) {
     expect(await send({ body })).toEqual({ ok: false, err: 'bad_request' })
   }
   expect((await send({ body: 'ő'.repeat(10_001) })).err).toBe('too_long')

@@ -1,5 +1,5 @@
 /** Texts of members on their way into the database: what cannot be shown goes, everything else stays as written. */
-import { withoutSentenceSigns } from '../../../src/core/text.ts'
+import { visibleText, withoutSentenceSigns } from '../../../src/core/text.ts'
 import { Refusal } from '../ground/refusal.ts'
 
 /** The client's composer ends at 1200, not counting line breaks; other clients may be more generous. */
@@ -12,7 +12,7 @@ export function messageBody(written: unknown): string {
     .replace(heapOfAccents, '$1')
   if (body.length > longestBody)
     throw new Refusal('too_long', { detail: 'Az üzenet túl hosszú. Küldd el több részletben.' })
-  return body.trim() ? body : ''
+  return visibleText(body) ? body : ''
 }
 
 /** Control characters but tab and line break, and halves of emoji that a length limit has cut. */

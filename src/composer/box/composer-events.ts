@@ -19,17 +19,12 @@ import { kvdQxArmSendComposerFocusLeaseV797 } from './keyboard.ts'
 import { kvdQxBindMarkerDeleteComposerGuardV604 } from './marker-guard.ts'
 import { kvdQxHandleRichMediaPasteOrDrop } from '../media/media-paste.ts'
 import { installReplyBar } from './reply-bar.ts'
-import {
-  isPasting,
-  kvdQxInitRichComposerInput,
-  kvdQxRichComposerPlainText,
-  pasteText,
-  visibleText,
-} from './rich-input.ts'
+import { isPasting, kvdQxInitRichComposerInput, kvdQxRichComposerPlainText, pasteText } from './rich-input.ts'
 import { kvdQxSyncIOSSendStateSoonV331, kvdQxSyncSendStateOnInputV776, showSendArrowAtOnce } from './send-button.ts'
 import { sendMsg } from '../sending/send-text.ts'
 import { installToolsPanel, kvdQxCollapseComposerToolsForTyping } from './tools-panel.ts'
 import { markTyping, stopTypingNow } from './typing-signal.ts'
+import { visibleText } from '../../core/text.ts'
 import { atMostEvery } from '../../core/clock.ts'
 
 /** Runs once, at start. */

@@ -7,9 +7,10 @@ import { chat } from '../../core/chat.ts'
 import { kvdQxThreadIsBlocked } from '../../core/model/conversations.ts'
 import { isBeingConfirmed, kvdQxCanWrite } from '../../core/model/friend-gate.ts'
 import { page } from '../../core/page.ts'
+import { visibleText } from '../../core/text.ts'
 import { refreshComposer } from './composer-size.ts'
 import { draftWasSent } from './drafts.ts'
-import { composerInput, kvdQxComposerRawText, visibleText } from './rich-input.ts'
+import { composerInput, kvdQxComposerRawText } from './rich-input.ts'
 import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
 
 /** What is known of the member's edits and sends. */

@@ -50,6 +50,7 @@ export function installEmojiPanel(): void {
   if (!smile || !smiles || !page.inp) return
   if (!catalogue?.length) return void (smile.hidden = true)
   ;[button, panel, categories] = [smile, smiles, catalogue]
+  Object.assign(button, { ariaHasPopup: 'true', ariaExpanded: 'false' })
   // Whoever writes goes on writing while the panel is open.
   for (const part of [button, panel]) part.addEventListener('mousedown', keepCaret)
   button.addEventListener('click', toggle)

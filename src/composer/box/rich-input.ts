@@ -6,7 +6,7 @@
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { page } from '../../core/page.ts'
-import { esc, num } from '../../core/text.ts'
+import { esc, num, visibleText } from '../../core/text.ts'
 
 export type ComposerInput = HTMLElement & { value: string; placeholder: string; readOnly: boolean }
 
@@ -98,11 +98,8 @@ function nodesOf(text: string): (Node | string)[] {
 
 export const kvdQxComposerRawText = (): string => composerInput()?.value ?? ''
 
-export const kvdQxComposerText = (): string => kvdQxComposerRawText().trim()
-
-/** Text that can be seen: keyboards leave invisible characters behind. */
-export const visibleText = (text: string | null | undefined): string =>
-  (text ?? '').replace(/[\u200b-\u200d\u2060\ufeff]/g, '').trim()
+/** Without visible letters it is empty. */
+export const kvdQxComposerText = (): string => (composerShowsText() ? kvdQxComposerRawText().trim() : '')
 
 /** Quick enough to be asked at every key press. */
 export const composerShowsText = (): boolean => visibleText(page.inp?.textContent) !== ''
