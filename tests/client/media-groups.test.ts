@@ -80,12 +80,8 @@ const waiting = (at: number) =>
 test.each([
   ['of one send', [sent(1, 0), sent(2, 1), sent(3, 2)], ['grp_1_2_3']],
   ['sent one by one', [picture(1), picture(2, 9), picture(3, 60)], ['grp_1_2', '3']],
-  ['with words between two', [sent(1, 0), message(2), sent(3, 1)], ['1', '2', '3']],
-  [
-    'with words between many',
-    [sent(1, 0), sent(2, 1), message(3), sent(4, 2), sent(5, 3)],
-    ['grp_1_2', '3', 'grp_4_5'],
-  ],
+  ['with words between two', [sent(1, 0), message(2), sent(3, 1)], ['2', 'grp_1_3']],
+  ['with words between many', [sent(1, 0), sent(2, 1), message(3), sent(4, 2), sent(5, 3)], ['3', 'grp_1_2_4_5']],
 ])('pictures %s stand the same for who sends them, who watches them come, and later', (_, messages, rows) => {
   const comes = (message: Message) => {
     addMessages(kvdQxIncrementalMediaDisplayV770([message], 1))

@@ -75,7 +75,7 @@ test('a confirmed send that looks different is drawn again in its row, which the
   addMsg(message(9))
   // This device's clock runs behind.
   const row = addMsg(waiting({ created_at: now() - 600 }))
-  expect(rows()[0]).toBe(row)
+  expect(rows()[1], 'what is on its way stands last all the same').toBe(row)
   const confirmed = message(10, { client_nonce: 'c3a4', sender: 'Anna', body: 'Szia', link_url: 'https://a.hu/' })
   expect(addMsg(confirmed)).toBe(row)
   expect(row.querySelector('.kvdPelorixLinkPreview')).not.toBeNull()

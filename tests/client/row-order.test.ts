@@ -22,7 +22,7 @@ const notice = () => {
   page.log.insertAdjacentHTML('beforeend', '<div class="notice" data-kvd-readonly-notice="1"></div>')
 }
 
-test('confirmed messages stand by their id, waiting ones by their second, notices last', () => {
+test('confirmed messages stand by their id, refused ones by their second, notices last', () => {
   notice()
   for (const [id, seconds] of [
     [5, 0],
@@ -36,13 +36,17 @@ test('confirmed messages stand by their id, waiting ones by their second, notice
   expect(order()).toBe('5 c1 c2 c3 7 9 notice')
 })
 
-test('what the server has now stays above what still waits, and below what it had before', () => {
-  for (const id of ['c1', 'c2', 'c3']) addMsg(at(id, 0, { client_nonce: id }))
+test('what is on its way stands after all that the server has, and photos after texts, which are quicker', () => {
+  const goes = { _send_pending: 1 } as const
+  addMsg(at('p1', 0, { ...goes, body: '', file_url: '/a.jpg', file_mime: 'image/jpeg' }))
+  for (const id of ['c1', 'c2', 'c3']) addMsg(at(id, 1, { ...goes, client_nonce: id }))
+  expect(order()).toBe('c1 c2 c3 p1')
   addMsg(at(5, 3, { client_nonce: 'c1' }))
-  expect(order()).toBe('5 c2 c3')
   addMsg(at(6, 4))
-  addMsg(at(7, 5, { client_nonce: 'c2' }))
-  expect(order()).toBe('5 c3 6 7')
+  expect(order()).toBe('5 6 c2 c3 p1')
+  addMsg(at(7, 5, { client_nonce: 'c3' }))
+  kvdQxCommitResidentRowsV737(addMessages([at(8, 6)], null, { canonicalBatch: true }))
+  expect(order()).toBe('5 6 7 8 c2 p1')
 })
 
 test('a row that is in its place stays there', async () => {

@@ -33,7 +33,7 @@ export function qxChatGroupMediaMessages(messages: readonly Message[]): DisplayI
     if (run.length) display.push(run.length > 1 ? album(run) : run[0]!)
     run = []
   }
-  for (const message of messages) {
+  for (const message of withWholeSends(messages)) {
     const isPicture = isQxChatMediaMsg(message)
     if (!isPicture || (run.length && !continues(run.at(-1)!, message))) endRun()
     if (isPicture) run.push(message)
@@ -41,6 +41,20 @@ export function qxChatGroupMediaMessages(messages: readonly Message[]): DisplayI
   }
   endRun()
   return display
+}
+
+/** Words that reached the server between the pictures of one send stand above them all. */
+function withWholeSends(messages: readonly Message[]): Message[] {
+  const sends = new Map<string, Message[]>()
+  const sendOf = (message: Message) => (isQxChatMediaMsg(message) && kvdQxMediaBatchKeyV770(message)) || undefined
+  for (const message of messages) {
+    const send = sendOf(message)
+    if (send) sends.set(send, [...(sends.get(send) ?? []), message])
+  }
+  return messages.flatMap((message) => {
+    const pictures = sends.get(sendOf(message) ?? '') ?? [message]
+    return message === pictures.at(-1) ? pictures : []
+  })
 }
 
 function continues(last: Message, next: Message): boolean {
@@ -74,8 +88,8 @@ function album(items: Message[]): MediaGroup {
 }
 
 /**
- * The display list of some messages among all that are loaded: an album is the same however its pictures have arrived,
- * and ends where words stand between them. Whoever stood in an album that changes is in the list, too. `first`: a whole
+ * The display list of some messages among all that are loaded: an album is the same however its pictures have arrived.
+ * One of several sends ends where words stand between them. Whoever stood in an album that changes is in the list, too. `first`: a whole
  * page that begins here tells everything after.
  */
 export function kvdQxIncrementalMediaDisplayV770(

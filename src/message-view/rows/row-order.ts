@@ -1,11 +1,12 @@
 /**
- * The order of the rows, whatever the order in which they arrive. Messages that the server has stand by their id; a
- * message that still waits stands by the second in which it was written, after everything confirmed of that second.
- * Separators and notices between the rows are not ordered: they follow later.
+ * The order of the rows, whatever the order in which they arrive. Messages that the server has stand by their id, and
+ * what is on its way to it comes after them all, since that is where it will arrive. What has been refused stays by the
+ * second in which it was written. Separators and notices between the rows are not ordered: they follow later.
  */
 import { kvdQxCanonicalMessageOrderIdV734, unconfirmedOrder } from '../../core/model/message-signatures.ts'
 import { page } from '../../core/page.ts'
-import type { DisplayItem } from '../../core/records.ts'
+import { isQxChatMediaMsg } from '../../core/model/message-kinds.ts'
+import { isMediaGroup, type DisplayItem } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { groupItemIds, isMessageRow, messageRows, type MessageRow } from './row-lookup.ts'
 
@@ -34,13 +35,26 @@ export function kvdQxRowOrderIdV734(row: HTMLElement | null | undefined): number
   return id > 0 ? id : unconfirmedOrder
 }
 
+/** It, or a picture of it, is on its way to the server. */
+const isUnderWay = ({ __kvdMsg: shown }: MessageRow): boolean =>
+  shown !== undefined && (isMediaGroup(shown) ? shown.items : [shown]).some((message) => message._send_pending === 1)
+
+const placeOf = (row: MessageRow): number => (isUnderWay(row) ? unconfirmedOrder : kvdQxRowOrderIdV734(row))
+
+/** Pictures go up more slowly than the texts beside them. */
+const isSlow = ({ __kvdMsg: shown }: MessageRow): boolean =>
+  shown !== undefined && (isMediaGroup(shown) || isQxChatMediaMsg(shown))
+
 const createdAt = (row: MessageRow): number => num(row.dataset.createdAt) || num(row.__kvdMsg?.created_at)
 
 /** Negative when the first row goes first, 0 when they keep the order of their arrival. */
 export function kvdQxCompareMessageRowsV748(one: MessageRow, other: MessageRow): number {
-  const order = kvdQxRowOrderIdV734(one)
-  const otherOrder = kvdQxRowOrderIdV734(other)
+  const order = placeOf(one)
+  const otherOrder = placeOf(other)
   if (isConfirmed(order) && isConfirmed(otherOrder)) return order - otherOrder
+  const underWay = isUnderWay(one)
+  if (underWay !== isUnderWay(other)) return underWay ? 1 : -1
+  if (underWay && isSlow(one) !== isSlow(other)) return isSlow(one) ? 1 : -1
   const created = createdAt(one)
   const otherCreated = createdAt(other)
   if (created > 0 && otherCreated > 0 && created !== otherCreated) return created - otherCreated
@@ -58,16 +72,14 @@ function endOfRows(log: HTMLElement): Element | null {
 export const confirmedRows = (): MessageRow[] =>
   messageRows().filter((row) => kvdQxRowOrderIdV734(row) < unconfirmedOrder)
 
-/** One that the server has now stays above those that still wait, although it has their second behind it. */
 function standsRight(row: MessageRow): boolean {
-  const order = kvdQxRowOrderIdV734(row)
-  if (row.parentElement !== page.log || !isConfirmed(order)) return false
+  if (row.parentElement !== page.log) return false
   const rows = messageRows()
   const place = rows.indexOf(row)
-  const hasId = (other: MessageRow) => isConfirmed(kvdQxRowOrderIdV734(other))
-  const last = rows.slice(0, place).findLast(hasId)
-  const next = rows.slice(place + 1).find(hasId)
-  return (!last || kvdQxRowOrderIdV734(last) < order) && (!next || kvdQxRowOrderIdV734(next) > order)
+  const [last, next] = [rows[place - 1], rows[place + 1]]
+  return (
+    (!last || kvdQxCompareMessageRowsV748(last, row) <= 0) && (!next || kvdQxCompareMessageRowsV748(row, next) <= 0)
+  )
 }
 
 /** Puts a row in its place; one that is in the log already moves there. */
@@ -116,7 +128,7 @@ export function kvdQxCommitResidentRowsV737(rows: readonly MessageRow[]): number
  * belongs above it. A message that still waits may stand between confirmed ones; it decides nothing.
  */
 function anchors(resident: MessageRow[], end: Element | null): (order: number) => Element | null {
-  const orders = resident.map(kvdQxRowOrderIdV734)
+  const orders = resident.map(placeOf)
   let cursor = 0
   return (order) => {
     for (let at = cursor; at < orders.length; at++) {
