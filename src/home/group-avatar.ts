@@ -20,7 +20,13 @@ export function groupSplitAvatarHtml(conversation: Group, flexible = false): Mar
   const names = faces.map((face) => displayName(face) || face)
   const size = !flexible && html` style="width:48px;height:48px"`
   const count = Math.max(2, faces.length)
-  return html`<span class="kvdPelorixGroupAvatarV50" title="${names.join(', ')}" data-count="${count}" ${size}
+  // Who listens to the row would else hear everybody's name before the group's.
+  return html`<span
+    class="kvdPelorixGroupAvatarV50"
+    title="${names.join(', ')}"
+    data-count="${count}"
+    aria-hidden="true"
+    ${size}
     >${faces.map((face, index) =>
       slice(face, names[index]!, sectors(faces.length)[index]!, `${index}/${faces.length}`),
     )}</span
