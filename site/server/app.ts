@@ -9,13 +9,13 @@ import { Refusal } from './ground/refusal.ts'
 import { reportFailure } from './ground/report.ts'
 import type { Site } from './ground/site.ts'
 import type { Subject } from './ground/subject.ts'
-import { callerOf } from './members/sessions.ts'
+import { callerOf, signedIn } from './members/sessions.ts'
 import { installCalendarReturn } from './outside/linked-calendars.ts'
 import { connectPhone } from './push/app-push.ts'
 import { installStoryEffects } from './stories/story-effects.ts'
 import { asksForAction, createApi, sendFailure, sendStoredFile } from './web/api.ts'
 import { installAppPackage } from './web/app-package.ts'
-import { formLimits, readText } from './web/form.ts'
+import { formLimits, longestOfStrangers, readText } from './web/form.ts'
 import { installPages, sendDeadEnd } from './web/pages.ts'
 import { installRealtime, installSocket, socketOptions } from './web/realtime.ts'
 import { stateSubject } from './web/state.ts'
@@ -40,7 +40,10 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     trustProxy: 'loopback',
   })
   app.removeAllContentTypeParsers()
-  app.addContentTypeParser('*', (_: FastifyRequest, body: IncomingMessage) => readText(body))
+  app.addContentTypeParser('*', async (request: FastifyRequest, body: IncomingMessage) => {
+    const isShort = Number(request.headers['content-length']) <= longestOfStrangers
+    return readText(body, isShort || signedIn(site, request) ? undefined : longestOfStrangers)
+  })
   await app.register(cookie)
   await app.register(multipart, { throwFileSizeLimit: false, limits: formLimits })
   await app.register(websocket, { options: socketOptions })

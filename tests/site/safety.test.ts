@@ -28,6 +28,11 @@ test('every question to the api gets a record, whatever it is', async () => {
     ],
     ['a write by a mere link', anna.fetch('/chat/?api=logout'), 'bad_request'],
     ['an address without a page', anna.fetch('/nincs/?api=state'), 'not_found'],
+    [
+      'too long for a stranger',
+      fetch(`${site.address}/?api=state`, { method: 'POST', body: 'x'.repeat(70_000) }),
+      'too_big',
+    ],
     ['the root', fetch(`${site.address}/?api=state`), 'login_required'],
   ]
   for (const [name, asked, err] of cases) {
@@ -48,10 +53,16 @@ test('no single request keeps the site busy', async () => {
     fetch(`${site.address}/chat/`, {
       method: 'POST',
       headers: { Origin: site.address },
-      body: new URLSearchParams({ name: name.slice(0, 170_000), password: password.slice(0, 170_000) }),
+      body: new URLSearchParams({ name, password }),
     })
-  expect((await login(accents, 'titok')).status).toBe(401)
-  expect((await login('Anna', accents)).status).toBe(401)
+  // Six letters for each accent; strangers can't send much at all.
+  for (const [length, status] of [
+    [10_000, 401],
+    [150_000, 403],
+  ] as const) {
+    expect((await login(accents.slice(0, length), 'titok')).status).toBe(status)
+    expect((await login('Anna', accents.slice(0, length))).status).toBe(status)
+  }
   expect(await anna.api('create_group', { members: [accents, 'Bence'] })).toMatchObject({ err: 'not_found' })
   expect(await anna.api('save_profile', { name: accents })).toMatchObject({ err: 'bad_display_name' })
   expect(await anna.api('create_group', { name: accents, members: ['Bence', 'Réka'] })).toMatchObject({ ok: true })

@@ -59,6 +59,15 @@ export function callerOf({ db }: Pick<Site, 'db'>, { cookies }: Pick<FastifyRequ
   return { id: session.member_id, name: session.name, sessionId: session.id, deviceId: session.device_id ?? 0 }
 }
 
+export function signedIn(site: Pick<Site, 'db'>, request: Pick<FastifyRequest, 'cookies'>): Caller | null {
+  try {
+    return callerOf(site, request)
+  } catch (failure) {
+    if (failure instanceof Refusal) return null
+    throw failure
+  }
+}
+
 /** Ends sessions of a member and closes their sockets; nobody is there any more. */
 export function endSessions(site: Site, memberId: number, sessionIds: number[], ending: Ending): void {
   const { db, hub, presence } = site

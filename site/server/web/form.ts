@@ -11,6 +11,8 @@ import { Refusal } from '../ground/refusal.ts'
 import type { Upload } from '../ground/subject.ts'
 
 const longestTextBytes = 1024 * 1024
+/** Of whoever is not signed in. What an unfinished request has sent stays in memory, and anybody can begin hundreds. */
+export const longestOfStrangers = 64 * 1024
 
 /** What a form may hold. The parser keeps fields in memory, those of unfinished requests too. */
 export const formLimits = { fileSize: 50 * 1024 * 1024, files: 8, fields: 100, fieldSize: 64 * 1024 }
@@ -24,19 +26,19 @@ export interface Form {
  * The whole text. One that is too long is refused, but read to its end first: a connection cut in the middle looks to
  * the sender like a dead network, and it would send the same again.
  */
-export async function readText(body: Readable): Promise<string> {
+export async function readText(body: Readable, most = longestTextBytes): Promise<string> {
   const chunks: Buffer[] = []
   let bytes = 0
   try {
     for await (const chunk of body) {
       bytes += chunk.length
-      if (bytes <= longestTextBytes) chunks.push(chunk)
+      if (bytes <= most) chunks.push(chunk)
     }
   } catch {
     // It broke off: no failure of ours.
     throw new Refusal('bad_request')
   }
-  if (bytes > longestTextBytes) throw new Refusal('too_big')
+  if (bytes > most) throw new Refusal('too_big')
   return Buffer.concat(chunks).toString('utf8')
 }
 

@@ -16,7 +16,7 @@ import { createLogin } from '../accounts/login.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { isOwner } from '../members/members.ts'
-import { callerOf, endSessions, inheritPushes, sessionCookie, sessionDays } from '../members/sessions.ts'
+import { callerOf, endSessions, inheritPushes, sessionCookie, sessionDays, signedIn } from '../members/sessions.ts'
 import { photoOutboxScope } from '../subjects/sending.ts'
 import { asksForAction, isFromOurPages, type Api } from './api.ts'
 import { realtimePath } from './realtime.ts'
@@ -88,15 +88,6 @@ export function installPages(app: FastifyInstance, site: Site, api: Api): void {
   if (site.settings.simulatedPhone) {
     app.get('/phone/', (_, reply) => sendPage(reply, phonePage()))
     app.post('/phone/', switchPhone)
-  }
-}
-
-function signedIn(site: Site, request: FastifyRequest): Caller | null {
-  try {
-    return callerOf(site, request)
-  } catch (failure) {
-    if (failure instanceof Refusal) return null
-    throw failure
   }
 }
 
