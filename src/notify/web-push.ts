@@ -51,14 +51,14 @@ async function register(tap: boolean): Promise<PushResult> {
   const iosTap = tap && kvdPelorixIsIOS()
   if (kvdPelorixIsIOS() && !kvdPelorixIsStandalone()) return failed('ios_not_standalone')
   if (!canPush()) return failed('unsupported')
-  // An iPhone asks only in the moment of the tap.
-  if (iosTap && !(await isAllowed(true))) return failed('permission_denied')
+  // Safari and Firefox ask only in the moment of the tap.
+  if (tap && !(await isAllowedNow())) return failed('permission_denied')
   const registration = await readyWorker()
   if (!registration) return failed('service_worker_unavailable')
 
   const key = await publicKey()
   if (!key.ok || !key.publicKey) return failed(key.err || 'push_not_configured', { detail: key })
-  if (!(await isAllowed(tap))) return failed(tap ? 'permission_denied' : 'permission_wait')
+  if (Notification.permission !== 'granted') return failed('permission_wait')
   if (tap) await guardAsync(() => registration.update())
   let subscription = await registration.pushManager.getSubscription()
   if (iosTap && subscription) {
@@ -87,8 +87,8 @@ async function refuseOnAndroid(reason: string): Promise<PushResult> {
   return failed(err)
 }
 
-async function isAllowed(mayAsk: boolean): Promise<boolean> {
-  if (Notification.permission === 'default' && mayAsk) await Notification.requestPermission()
+async function isAllowedNow(): Promise<boolean> {
+  if (Notification.permission === 'default') await Notification.requestPermission()
   return Notification.permission === 'granted'
 }
 

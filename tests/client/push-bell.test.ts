@@ -99,7 +99,7 @@ test('a tap subscribes, lets the server try, and only then says so', async () =>
   bell().click()
   bell().click()
   await vi.waitFor(() => expect(says()).toBe('Web push: bekapcsolva ✓ (on)'))
-  expect(browser.steps).toEqual(['key', 'ask', 'subscribe 65'])
+  expect(browser.steps).toEqual(['ask', 'key', 'subscribe 65'])
   expect(sent('push_subscribe')).toMatchObject([
     { sub: { endpoint: 'https://push/new', keys: {} }, reason: 'web_push_register' },
   ])
@@ -110,7 +110,7 @@ test('a tap subscribes, lets the server try, and only then says so', async () =>
   await vi.waitFor(() => expect(bell().ariaDisabled).toBe('false'))
   bell().click()
   await vi.waitFor(() => expect(says()).toBe('Web push: mentve ✓ küldés szerveren ellenőrizendő'))
-  expect(browser.steps).toEqual(['key', 'ask', 'subscribe 65', 'key'])
+  expect(browser.steps).toEqual(['ask', 'key', 'subscribe 65', 'key'])
 
   await kvdQxPushRefreshButton()
   expect(says()).toBe('Web push: bekapcsolva ✓ (on)')
