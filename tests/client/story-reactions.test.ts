@@ -5,7 +5,12 @@ import { page } from '../../src/core/page.ts'
 import '../../src/styles.css'
 import '../../src/later.css'
 import { kvdStoryPreviewAttach187, kvdStoryResetPreviews187 } from '../../src/stories/rail/cover-previews.ts'
-import { kvdStoryFlightQueue187, kvdStoryRuns187, type ReactionRun } from '../../src/stories/reactions/flight-queue.ts'
+import {
+  fewerRuns,
+  kvdStoryFlightQueue187,
+  kvdStoryRuns187,
+  type ReactionRun,
+} from '../../src/stories/reactions/flight-queue.ts'
 import { kvdChatStoryListenForReactions, kvdStoryReactionReader187 } from '../../src/stories/reactions/reaction-feed.ts'
 import { kvdChatStoryFlyReaction } from '../../src/stories/reactions/reaction-flights.ts'
 import { kvdChatStory, type StoryViewer } from '../../src/stories/lists/story-model.ts'
@@ -52,6 +57,13 @@ describe('flights', () => {
       { key: 'wow', count: 2 },
     ])
     expect(kvdStoryRuns187(undefined)).toEqual([])
+  })
+
+  test('of hundreds a share flies, mixed as they came', () => {
+    const like = (count: number): ReactionRun => ({ key: 'like', count })
+    expect(fewerRuns([heart(99), like(1), heart(50)], 24)).toEqual([heart(16), heart(8)])
+    expect(fewerRuns([heart(2), like(1)], 24)).toEqual([heart(2), like(1)])
+    expect(fewerRuns([], 24)).toEqual([])
   })
 
   test('they start with a burst and go on unevenly', () => {

@@ -38,6 +38,20 @@ export function kvdStoryRuns187(reactions: unknown): ReactionRun[] {
   })
 }
 
+/** A share of the reactions, as mixed as all of them and in their order. */
+export function fewerRuns(runs: readonly ReactionRun[], most: number): ReactionRun[] {
+  const total = runs.reduce((sum, { count }) => sum + count, 0)
+  let passed = 0
+  let taken = 0
+  const shares = runs.map(({ key, count }) => {
+    const before = taken
+    passed += count
+    taken = Math.round(Math.min(1, most / total) * passed)
+    return { key, count: taken - before }
+  })
+  return shares.filter(({ count }) => count > 0)
+}
+
 export function kvdStoryFlightQueue187(
   visible: () => boolean,
   fly: Fly,

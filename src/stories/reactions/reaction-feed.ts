@@ -7,11 +7,13 @@ import { qxPageVisible } from '../../core/page.ts'
 import { api } from '../../core/wire/transport.ts'
 import type { StoryMedia } from '../lists/story-media.ts'
 import type { Story } from '../lists/story-model.ts'
-import { kvdStoryFlightQueue187, kvdStoryRuns187, type ReactionRun } from './flight-queue.ts'
+import { fewerRuns, kvdStoryFlightQueue187, kvdStoryRuns187, type ReactionRun } from './flight-queue.ts'
 import type { StoryReaction } from './story-reactions.ts'
 import { isOpenStory, type StoryViewers } from './viewers-panel.ts'
 
 const pollMs = 2100
+/** They fly within the time of a picture. Its end waits for them: of hundreds it would wait for minutes. */
+const mostFlights = 24
 
 export interface ReactionReader {
   /** Asks at once, unless a question is out or planned. */
@@ -134,7 +136,7 @@ export function kvdChatStoryListenForReactions(
     } else {
       collected.push(...runs)
       viewers.setReplay(collected)
-      queue.append(runs)
+      queue.append(fewerRuns(runs, mostFlights))
       if (initial && isOpening && !runs.length) endOpening()
     }
     sync()

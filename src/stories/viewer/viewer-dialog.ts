@@ -222,6 +222,7 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
     closeOutro?.()
     playback.stop()
     dispose()
+    ahead.removeAttribute('src')
     dialog.remove()
     if (kvdChatStory.dialog === dialog) kvdChatStory.dialog = null
   }

@@ -39,6 +39,9 @@ export function placeMedia(dialog: StoryViewer, isOwn: boolean): ViewerMedia {
     load: () => (media.src = address),
     dispose() {
       frame?.dispose()
+      // Else it goes on loading, and holds up the story that is wanted.
+      for (const name of ['src', 'poster']) media.removeAttribute(name)
+      if (media instanceof HTMLVideoElement) media.load()
       for (const own of [file, still]) if (own) URL.revokeObjectURL(own)
     },
   }
