@@ -122,6 +122,16 @@ test('a text that is written on keeps the side that it is aligned to', async () 
   const long = await write('Nyár végén')
   expect(long.width).toBeGreaterThan(1.5 * short.width)
   expect(long.right).toBeCloseTo(short.right)
+  // However long it gets, it stays on the picture.
+  for (const text of ['Nyár végén a Balatonnál', 'Nyár végén a tónál '.repeat(12)]) {
+    layer().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+    await write(text)
+    const [lies, picture] = [layer(), layer().parentElement!].map((element) => element.getBoundingClientRect())
+    expect(lies!.left).toBeGreaterThanOrEqual(picture!.left - 1)
+    expect(lies!.right).toBeLessThanOrEqual(picture!.right + 1)
+    expect(lies!.top).toBeGreaterThanOrEqual(picture!.top - 1)
+    expect(lies!.bottom).toBeLessThanOrEqual(picture!.bottom + 1)
+  }
 })
 
 test('layers follow fingers, keys and the trash', async () => {
@@ -157,7 +167,8 @@ test('layers follow fingers, keys and the trash', async () => {
 
   // A second finger pinches and turns; lifting one goes on without a jump, and the centre stays on the picture.
   pointer('pointerdown', sticker, 50, 50)
-  pointer('pointerdown', sticker, 60, 50, 2)
+  const beside = new PointerEvent('pointerdown', { pointerId: 2, clientX: 60, clientY: 50, bubbles: true })
+  frame.dispatchEvent(beside)
   pointer('pointermove', sticker, 50, 70, 2)
   expect(sticker).toMatchObject({ scale: 2, angle: Math.PI / 2 })
   const { x, y } = sticker

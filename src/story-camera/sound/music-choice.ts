@@ -116,6 +116,8 @@ export function musicPages(panel: SoundPanel): MusicPages {
   }
 
   async function accept(track: StoryMusicTrack | null): Promise<void> {
+    // The one left before is given up now.
+    earlier = null
     if (track) mix.music = { ...track, gain: mix.music ? level(mix.music.gain) : firstGain }
     else delete mix.music
     if (options.openMusic) await panel.finish()

@@ -60,8 +60,9 @@ export function followGestures({ frame, plane, signal, layerOf, selected, select
 
   function press(event: PointerEvent): void {
     if (event.button !== 0 || pointers.size > 1) return
-    const layer = touched(event.target)
-    if (!layer) return void (pointers.size || select(null))
+    // Most layers are smaller than two fingers: the second may land beside it.
+    const layer = pointers.size ? selected() : touched(event.target)
+    if (!layer) return select(null)
     event.preventDefault()
     event.stopPropagation()
     moved = pointers.size > 0

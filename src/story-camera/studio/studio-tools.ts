@@ -3,17 +3,17 @@ import pencil from '../../../art/icons/edit.svg'
 import bin from '../../../art/icons/trash.svg'
 import { icon } from '../../core/icons.ts'
 import { html } from '../../core/text.ts'
-import { mediaSize } from '../ground/media-size.ts'
 import type { StoryMix } from '../sound/audio-mix.ts'
 import { openSoundMixer } from '../sound/story-mix-186.ts'
 import { makeMusicSticker } from '../sound/story-music-editor-186.ts'
 import { openStickerPicker } from '../stickers/story-stickers-182.ts'
-import type { StageSource, StoryLayer, StoryLayerSpec } from '../story-layer.ts'
+import type { StoryLayer } from '../story-layer.ts'
 import { openTextEditor } from '../text/story-text-182.ts'
 import { peopleFrom } from '../text/text-people.ts'
 import { openStoryEffects } from './story-effects-185.ts'
 import { openSheet, type StudioPages } from './studio-page.ts'
 import type { EditedStory } from './studio-publish.ts'
+import { placeFor } from './text-place.ts'
 
 export interface Studio extends EditedStory {
   audience: HTMLButtonElement
@@ -44,14 +44,6 @@ export function openText({ dialog, media, stage, pages }: Studio, layer: StoryLa
       },
     }
   })
-}
-
-/** A longer text grows away from the side to which its lines are aligned: else it would leave the picture there. */
-function placeFor(text: StoryLayerSpec, { x, y, width, scale, angle }: StoryLayer, media: StageSource) {
-  const away = { left: 1, center: 0, right: -1 }[text.value!.align]
-  const shift = (away * (text.width - width) * scale) / 2
-  const [mediaWidth, mediaHeight] = mediaSize(media)
-  return { x: x + shift * Math.cos(angle), y: y + (shift * Math.sin(angle) * mediaWidth) / mediaHeight }
 }
 
 export function openStickers(studio: Studio): void {
