@@ -9,17 +9,23 @@ import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
 import { isQxChatMediaMsg } from '../core/model/message-kinds.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { duringDeletion, kvdQxArmDeleteCritical } from '../core/wire/poll-permission.ts'
-import { isMediaGroup, type ApiResult, type Message } from '../core/records.ts'
+import { isMediaGroup, type ApiResult, type MediaGroup, type Message } from '../core/records.ts'
 import { kvdQxLoadStateSoon } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
 import { qxChatGroupMediaMessages } from '../message-view/media/media-grouping.ts'
 import { updateQuotes } from '../message-view/rows/quotes.ts'
 import { kvdQxRowByMid } from '../message-view/rows/row-lookup.ts'
+import { forgetUnsent } from '../message-view/rows/unsent-messages.ts'
 import { kvdQxCommitDurableDeleteV800 } from '../store/archive-removal.ts'
 import { bringBackDeleted, showDeletion } from './deleted-rows.ts'
 import { closeOverlay, isOwn, messageOverlay } from './message-overlay.ts'
-import { kvdQxDeleteHasPending, kvdQxDeleteIdsFromMessage, kvdQxDeletePendingIds } from './pending-deletes.ts'
+import {
+  kvdQxDeleteHasPending,
+  kvdQxDeleteIdsFromMessage,
+  kvdQxDeletePendingIds,
+  unsentPictures,
+} from './pending-deletes.ts'
 
 /** For everyone, or for the member alone. */
 export type DeleteMode = 'hard' | 'self'
@@ -32,6 +38,8 @@ const longestAlbum = 100
 interface Deletion {
   conversation: number
   ids: number[]
+  /** Nonces of what the site doesn't have yet, or not as far as this device knows. */
+  unsent: string[]
   action: 'delete_message' | 'delete_self'
   /** The message was taken back before, and now its marker goes. */
   ofMarker: boolean
@@ -52,11 +60,12 @@ export async function doDelete(mode: DeleteMode): Promise<void> {
   const message = pressed && isPictureElsewhere(pressed) ? await withItsAlbum(pressed) : pressed
   if (!message) return
   const deletion = deletionOf(message, mode)
-  const { conversation, ids } = deletion
+  const { conversation, ids, unsent } = deletion
   if (!ids.length || kvdQxDeleteHasPending(ids)) return
   const before = ids.flatMap((id) => chat.msgStore.get(String(id)) ?? [])
   const { _reply_quote_el: _, ...quoted } = message
   const marker = leavesMarker(deletion) ? kvdQxDeletedMarkerClone(before[0] ?? quoted) : undefined
+  unsent.forEach(forgetUnsent)
   showDeletion(conversation, ids, marker)
   const { answer, refused } = await askInTurn(deletion)
   if (answer.ok) {
@@ -83,8 +92,8 @@ async function withItsAlbum(picture: Message): Promise<Message | null> {
     tellFailure(answer)
     return null
   }
-  const [first] = qxChatGroupMediaMessages(answer.messages ?? [])
-  return first && isMediaGroup(first) && num(first.items[0]?.id) === picture.id ? first : picture
+  const albums = qxChatGroupMediaMessages(answer.messages ?? []).filter(isMediaGroup)
+  return albums.find(({ items }) => num(items[0]?.id) === picture.id) ?? picture
 }
 
 const tellFailure = (answer: ApiResult): void => void kvdAlert(`Művelet nem sikerült: ${reasonOf(answer)}`)
@@ -93,6 +102,7 @@ function deletionOf(message: Message, mode: DeleteMode): Deletion {
   return {
     conversation: num(message.conversation_id) || chat.current,
     ids: kvdQxDeleteIdsFromMessage(message),
+    unsent: unsentPictures(message as Partial<MediaGroup>),
     action: mode === 'hard' && isOwn(message) ? 'delete_message' : 'delete_self',
     ofMarker: num(message.deleted_at) > 0,
     ofAlbum: isMediaGroup(message),
@@ -122,8 +132,13 @@ async function askInTurn(deletion: Deletion): Promise<Outcome> {
 }
 
 /** The first refusal ends it. */
-async function askSite({ action, ids, ofMarker, ofAlbum }: Deletion): Promise<Outcome> {
+async function askSite({ action, ids, unsent, ofMarker, ofAlbum }: Deletion): Promise<Outcome> {
   kvdQxArmDeleteCritical(quietMs.whileAsking)
+  // One of them may be going up at this moment.
+  for (const client_nonce of unsent) {
+    const answer = await api('delete_message', { client_nonce })
+    if (!answer.ok) return { answer, refused: ids }
+  }
   for (const [at, message_id] of ids.entries()) {
     const marks = { marker_delete: ofMarker ? 1 : 0, ...(ofAlbum && { erase: 1 }) }
     const answer = await api(action, { message_id, ...marks })

@@ -12,6 +12,10 @@ export function kvdQxDeleteIdsFromMessage(message: Message | GroupActionMessage)
   return [...new Set(ids)].filter((id) => id > 0)
 }
 
+/** Nonces of an album's pictures that are still on their way. */
+export const unsentPictures = ({ items = [] }: Partial<GroupActionMessage>): string[] =>
+  items.flatMap(({ id, client_nonce: nonce }) => (num(id) > 0 ? [] : (nonce ?? [])))
+
 export const kvdQxDeleteHasPending = (ids: readonly number[]): boolean =>
   ids.some((id) => kvdQxDeletePendingIds.has(id))
 

@@ -23,6 +23,7 @@ import '../../src/styles.css'
 import '../../src/later.css'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
+import { connectUnsentMessages } from '../../src/message-view/rows/unsent-messages.ts'
 import { rowActions } from '../../src/message-view/rows/row-actions.ts'
 import { replyMsgFromQuoteTarget } from '../../src/message-view/rows/quotes.ts'
 import {
@@ -143,6 +144,18 @@ test('an album goes picture by picture, and what the site refuses comes back', a
   expect(rows().map((row) => row.dataset.mediaItemIds)).toEqual([undefined, '3,4', undefined])
   expect(alertText()).toBe('Művelet nem sikerült: később (db_busy)')
   expect([...kvdQxDeleteTombstones.keys()]).toEqual([2])
+})
+
+test('an album that is still on its way goes whole, with the pictures that wait', async () => {
+  const remove = vi.fn()
+  connectUnsentMessages({ find: () => null, confirm: () => 0, remove })
+  const waits = { ...picture(0), id: 'media_batch_k_1', client_nonce: 'media_batch_k_1', _send_pending: 1 } as const
+  show({ ...picture(2), client_nonce: 'media_batch_k_0' }, waits)
+  press(rows()[0]!)
+  await doDelete('hard')
+  expect(remove).toHaveBeenCalledWith('media_batch_k_1', false)
+  const asked = site.asked('delete_message').map(({ body }) => body.client_nonce ?? body.message_id)
+  expect(asked).toEqual(['media_batch_k_1', 2])
 })
 
 test('a message that the site does not take back says again what it said', async () => {

@@ -88,6 +88,18 @@ test('pictures of an album go without markers, and so does what the list of sent
   expect([await seenBy(bence, picture), await seenBy(bence, link)]).toEqual([undefined, undefined])
 })
 
+test('a picture that was taken back on its way is never shown, whenever it comes', async () => {
+  const send = (client_nonce: string) => anna.api('send', { conversation_id: cid, body: 'Kép', client_nonce })
+  const forget = (client_nonce: string, from = anna) => from.api('delete_message', { client_nonce })
+  const { message } = await send('media_batch_x_0')
+  expect(await forget('media_batch_x_0', bence)).toMatchObject({ err: 'forbidden' })
+  for (const nonce of ['media_batch_x_0', 'media_batch_x_1']) expect(await forget(nonce)).toEqual({ ok: true })
+  expect(await seenBy(bence, message.id)).toBeUndefined()
+  for (const nonce of ['media_batch_x_0', 'media_batch_x_1']) {
+    expect(await send(nonce)).toEqual({ ok: true, duplicate_deleted: 1 })
+  }
+})
+
 test('deleted for oneself means gone from all that is ones own, and only there', async () => {
   await anna.api('mark_read_fast', { conversation_id: cid, consume_all: 1 })
   const before = await write('Marad')

@@ -126,13 +126,13 @@ async function sendNext(): Promise<boolean> {
   if (!client) return false
   if (answer?.ok && num(answer.message?.id) > 0) {
     hooks.confirmed(job)
-    hooks.confirm(job, answer.message!)
+    // The message may have come before this answer, or gone before it.
+    if (jobs.has(job.id)) hooks.confirm(job, answer.message!)
     drop(job)
   } else if (answer?.duplicate_deleted) {
     hooks.remove(job)
     drop(job)
   } else if (!jobs.has(job.id)) {
-    // The message itself came before this answer.
     return true
   } else if (hooks.temporary(answer)) {
     timer = window.setTimeout(run, Math.min(waitMs.longest, waitMs.first * 2 ** failures++))

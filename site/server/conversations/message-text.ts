@@ -15,6 +15,9 @@ export function messageBody(written: unknown): string {
   return visibleText(body) ? body : ''
 }
 
+/** The name that a message has on its sender's device. */
+export const isNonce = (text: string): boolean => /^[\w.:-]{1,96}$/.test(text)
+
 /** Control characters but tab and line break, and halves of emoji that a length limit has cut. */
 const unshowable = /(?![\t\n])\p{Cc}|\p{Cs}/gu
 

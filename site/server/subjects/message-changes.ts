@@ -8,13 +8,13 @@ import {
 } from '../conversations/conversation-access.ts'
 import { hasStill, messageOf } from '../conversations/message-access.ts'
 import { noteLink } from '../conversations/message-links.ts'
-import { messageBody } from '../conversations/message-text.ts'
+import { isNonce, messageBody } from '../conversations/message-text.ts'
 import { discardUploads } from '../files/member-files.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Row } from '../ground/database.ts'
 import { flag, has, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
-import type { Site } from '../ground/site.ts'
+import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { nameKey } from '../members/members.ts'
 import { requireGift } from './gifts.ts'
@@ -70,6 +70,7 @@ function isPhotoOfGroup({ db }: Site, message: Row): boolean {
 }
 
 function deleteMessage(site: Site, { caller, fields }: Request): Answer {
+  if (has(fields, 'client_nonce')) return deleteBeforeItComes(site, caller, text(fields, 'client_nonce'))
   const messageId = int(fields, 'message_id')
   const found = messageOf(site, caller, messageId)
   // A repeat of the request that took away the marker.
@@ -80,6 +81,16 @@ function deleteMessage(site: Site, { caller, fields }: Request): Answer {
   if (flag(fields, 'marker_delete') || flag(fields, 'erase')) eraseMessage(site, found.message)
   else takeBack(site, found.message)
   return { conversation_id: found.place.id, message_id: messageId }
+}
+
+/** Its sender knows no id yet: it may be on its way, or be here already. Whatever comes under this nonce is gone then. */
+function deleteBeforeItComes(site: Site, caller: Caller, nonce: string): Answer {
+  if (!isNonce(nonce)) throw new Refusal('bad_request')
+  const message = site.db.get('SELECT * FROM messages WHERE client_nonce = ?', nonce)
+  if (message && message.sender_id !== caller.id) throw new Refusal('forbidden')
+  if (message) eraseMessage(site, message)
+  else site.db.run('INSERT OR IGNORE INTO spent_nonces VALUES (?, ?)', nonce, caller.id)
+  return {}
 }
 
 /** Leaves a marker for everyone: that something stood there, and whose it was. */

@@ -10,7 +10,7 @@ import { placeIn, placeOf, requireWriting, type Place } from '../conversations/c
 import { hasStill } from '../conversations/message-access.ts'
 import { awaitsPreview } from '../conversations/message-links.ts'
 import { messageRecords } from '../conversations/message-records.ts'
-import { messageBody, oneLine } from '../conversations/message-text.ts'
+import { isNonce, messageBody, oneLine } from '../conversations/message-text.ts'
 import { storeMessage, type MessageDraft } from '../conversations/store-message.ts'
 import { fileTypeOf, honestName } from '../files/file-types.ts'
 import { keepStill } from '../files/member-files.ts'
@@ -73,7 +73,7 @@ export const photoOutboxScope = ({ keyedHash }: Pick<Site, 'keyedHash'>, memberI
 
 function nonceOf(fields: Record<string, unknown>): string {
   const nonce = text(fields, 'client_nonce')
-  if (nonce && !/^[\w.:-]{1,96}$/.test(nonce)) throw new Refusal('bad_request')
+  if (nonce && !isNonce(nonce)) throw new Refusal('bad_request')
   return nonce
 }
 

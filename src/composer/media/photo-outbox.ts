@@ -76,6 +76,9 @@ export function settlePhotos(messages: readonly DisplayItem[]): void {
   }
 }
 
+/** The member doesn't want it to be sent any more. */
+export const dropPhoto = (nonce: string): void => kvdPhotoOutbox?.dismiss(nonce)
+
 /** Hands photos over. False when there is no outbox, or not all are photos: then they go another way. */
 export function kvdPhotoQueuePicked(files: readonly File[], conversation: number, replyTo?: number): boolean {
   const outbox = files.every(kvdPhotoIsImage) && kvdPhotoQueue()

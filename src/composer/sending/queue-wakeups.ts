@@ -3,7 +3,7 @@ import { chat } from '../../core/chat.ts'
 import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../../core/wire/network.ts'
 import { connectUnsentMessages } from '../../message-view/rows/unsent-messages.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from './confirmed-nonces.ts'
-import { settlePhotos } from '../media/photo-outbox.ts'
+import { dropPhoto, settlePhotos } from '../media/photo-outbox.ts'
 import { kvdQxScheduleOfflineFlush, releaseQueueWaits } from './queue-flush.ts'
 import { kvdQxOfflineQueueItemByNonceV687, kvdQxOfflineReconcileConfirmedMessages } from './queued-messages.ts'
 import { kvdQxDiscardLegacyOfflineQueuesV532, kvdQxScheduleOfflineMediaGc } from './queued-media.ts'
@@ -37,7 +37,10 @@ export function installSendQueue(): void {
       kvdQxOfflineReconcileConfirmedMessages(messages)
       settlePhotos(messages)
     },
-    remove: kvdQxOfflineRemoveByNonce,
+    remove(nonce, sent) {
+      kvdQxOfflineRemoveByNonce(nonce, sent)
+      if (!sent) dropPhoto(nonce)
+    },
   })
   followNetwork(queueAndNetwork)
   addEventListener('storage', onOtherTab, { passive: true })

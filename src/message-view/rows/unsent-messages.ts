@@ -36,6 +36,11 @@ export function dropSent(nonce: string): void {
   unsent?.remove(nonce, true)
 }
 
+/** The member has taken it back before the server had it. */
+export function forgetUnsent(nonce: string): void {
+  unsent?.remove(nonce, false)
+}
+
 /** The message as its row must show it while the queue still holds it. */
 export function withQueueState(message: Message): Message {
   const nonce = message.client_nonce
