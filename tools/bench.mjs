@@ -10,8 +10,9 @@ const { openSite } = await import('./bench/site.mjs')
 const { listRows } = await import('./bench/list.mjs')
 const { conversationRows } = await import('./bench/conversation.mjs')
 const { historyRows } = await import('./bench/history.mjs')
+const { growthRows } = await import('./bench/growth.mjs')
 
-const rooms = { list: listRows, conversation: conversationRows, history: historyRows }
+const rooms = { list: listRows, conversation: conversationRows, history: historyRows, growth: growthRows }
 const wanted = process.argv.slice(2)
 const times = Number(process.env.BENCH_TIMES || 9)
 

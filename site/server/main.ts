@@ -5,6 +5,7 @@ import { createApp } from './app.ts'
 import { createTyping } from './conversations/typing.ts'
 import { openCommunity } from './demo/community.ts'
 import { startCompany } from './demo/company.ts'
+import { createChores } from './ground/chores.ts'
 import { migrate, openDatabase } from './ground/database.ts'
 import { createHub } from './ground/hub.ts'
 import { openKeyedHash } from './ground/keyed-hash.ts'
@@ -53,6 +54,7 @@ function openSite(settings: Settings): Site {
     settings,
     db,
     hub,
+    chores: createChores(db),
     presence,
     typing: createTyping(db, hub),
     push: createPushNews(db, presence, settings.dataFolder),

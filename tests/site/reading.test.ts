@@ -27,7 +27,10 @@ test('the status of a message names everybody, also when that is nobody any more
   await readAll(reka)
   await bence.api('react', { message_id: id, reaction: 'heart', conversation_id: cid })
   const known = await status([id])
-  expect(known).toMatchObject({ delivered: { [id]: [{ name: 'Bence' }] }, reactions: { [id]: { Bence: 'heart' } } })
+  expect(known).toMatchObject({
+    delivered: { [id]: [{ name: 'Réka' }, { name: 'Bence' }] },
+    reactions: { [id]: { Bence: 'heart' } },
+  })
   expect(known.seen[id]).toEqual([{ name: 'Réka', at: expect.any(Number) }])
 
   await bence.api('react', { message_id: id, reaction: 'heart', conversation_id: cid })

@@ -78,11 +78,11 @@ export async function openSite(buildFolder, executablePath) {
     server.kill()
   }
 
-  return { ...community, address, visit, say, close }
+  return { ...community, buildFolder, address, visit, say, close }
 }
 
 /** The server's own modules are TypeScript. The bundle lies below the packages that they import. */
-async function bundled(entry) {
+export async function bundled(entry) {
   const outfile = join(root, `node_modules/.cache/bench-${process.pid}.mjs`)
   await esbuild.build({
     absWorkingDir: root,
@@ -100,7 +100,7 @@ async function bundled(entry) {
   return module
 }
 
-function serve(buildFolder, dataFolder) {
+export function serve(buildFolder, dataFolder) {
   const server = spawn(process.execPath, [join(buildFolder, 'server.mjs')], {
     env: {
       ...process.env,

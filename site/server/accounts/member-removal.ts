@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { contentChanged, statusChanged } from '../conversations/conversation-access.ts'
 import { eraseConversation } from '../conversations/conversation-lifecycle.ts'
 import { discardUploads } from '../files/member-files.ts'
+import type { Database } from '../ground/database.ts'
 import type { Site } from '../ground/site.ts'
 import { isOwner, nameKey } from '../members/members.ts'
 import { rememberExpelled } from '../members/sessions.ts'
@@ -19,46 +20,106 @@ const goneTitle = 'A tag már nem elérhető'
 
 export const isCoreMember = (name: string): boolean => isOwner(name) || core.includes(nameKey(name))
 
-/** `isExpelled`: they did not go by their own wish, and their devices are told so. */
+/**
+ * They are out and on no list at once, and their name is free; what they leave behind follows bit by bit. `isExpelled`:
+ * they did not go by their own wish, and their devices are told so.
+ */
 export function removeMember(site: Site, memberId: number, isExpelled = false): void {
-  const { db, hub, presence, settings } = site
-  const idsOf = (query: string): number[] => db.all(query, memberId).map(({ id }) => id)
-  const sessions = idsOf('SELECT id FROM sessions WHERE member_id = ?')
+  const { db, hub, presence } = site
+  const sessions = db.all('SELECT id FROM sessions WHERE member_id = ?', memberId).map(({ id }) => id)
   for (const session of sessions) presence.left(memberId, String(session), 0)
   db.write(() => {
-    const { avatar } = db.get('SELECT avatar FROM members WHERE id = ?', memberId) ?? {}
-    const files = db.all(
-      `SELECT file FROM messages WHERE sender_id = ?1 AND file <> ''
-       UNION ALL SELECT file FROM stories WHERE member_id = ?1`,
+    if (isExpelled) rememberExpelled(site, memberId)
+    db.run('DELETE FROM sessions WHERE member_id = ?', memberId)
+    db.run('DELETE FROM devices WHERE member_id = ?', memberId)
+    // No name has a key with capitals.
+    db.run(
+      `UPDATE members SET gone = 1, name_key = 'GONE ' || id, password = '', email = '', availability_hidden = 1
+       WHERE id = ?`,
       memberId,
     )
-    const places = idsOf('SELECT conversation_id AS id FROM participants WHERE member_id = ?')
-    // Also groups that they had left before.
-    const spoken = idsOf('SELECT DISTINCT conversation_id AS id FROM messages WHERE sender_id = ?')
-
-    db.run('DELETE FROM messages WHERE sender_id = ?', memberId)
-    db.run('DELETE FROM spent_nonces WHERE member_id = ?', memberId)
-    for (const id of places) handOver(site, id, memberId)
-    if (isExpelled) rememberExpelled(site, memberId)
-    db.run('DELETE FROM members WHERE id = ?', memberId)
-    for (const id of new Set([...places, ...spoken])) {
-      contentChanged(site, id)
-      statusChanged(site, id)
-    }
-
-    discardUploads(
-      site,
-      files.map(({ file }) => file),
-    )
-    db.afterWrite(() => {
-      if (avatar) rmSync(join(settings.avatarFolder, avatar), { force: true })
-      for (const file of readdirSync(settings.stickerFolder)) {
-        if (file.startsWith(`${memberId}_`)) rmSync(join(settings.stickerFolder, file), { force: true })
-      }
-      hub.endSessions(sessions)
-    })
+    db.afterWrite(() => hub.endSessions(sessions))
     hub.announceToAll()
   })
+  goOnRemoving(site)
+}
+
+/** Also at the start, for whom an earlier run has not finished. */
+export function goOnRemoving(site: Site): void {
+  site.chores.begin('removals', () => removeSome(site))
+}
+
+/** The account itself goes last. */
+function removeSome(site: Site): number | undefined {
+  const { db, hub, settings } = site
+  const member = db.get('SELECT id, avatar FROM members WHERE gone = 1 LIMIT 1')
+  if (!member) return undefined
+  const { id, avatar } = member
+  if (removePlace(site, id) || removeWords(site, id) || removeStory(site, id) || removeMarks(db, id)) return 0
+  db.run('DELETE FROM spent_nonces WHERE member_id = ?', id)
+  db.run('DELETE FROM members WHERE id = ?', id)
+  db.afterWrite(() => {
+    if (avatar) rmSync(join(settings.avatarFolder, avatar), { force: true })
+    for (const file of readdirSync(settings.stickerFolder)) {
+      if (file.startsWith(`${id}_`)) rmSync(join(settings.stickerFolder, file), { force: true })
+    }
+  })
+  hub.announceToAll()
+  return 0
+}
+
+/** Answers, as the following do, whether there was something. */
+function removePlace(site: Site, memberId: number): boolean {
+  const { db } = site
+  const place = db.get('SELECT conversation_id AS id FROM participants WHERE member_id = ? LIMIT 1', memberId)
+  if (!place) return false
+  handOver(site, place.id, memberId)
+  db.run('DELETE FROM participants WHERE conversation_id = ? AND member_id = ?', place.id, memberId)
+  contentChanged(site, place.id)
+  statusChanged(site, place.id)
+  return true
+}
+
+/** In a large group each message has hundreds of marks. */
+function removeWords(site: Site, memberId: number): boolean {
+  const { db } = site
+  const messages = db.all('SELECT id, conversation_id, file FROM messages WHERE sender_id = ? LIMIT 5', memberId)
+  for (const { id } of messages) {
+    // Nobody will send it again.
+    db.run('UPDATE messages SET client_nonce = NULL WHERE id = ?', id)
+    db.run('DELETE FROM messages WHERE id = ?', id)
+  }
+  for (const id of new Set(messages.map(({ conversation_id }) => conversation_id))) {
+    contentChanged(site, id)
+    statusChanged(site, id)
+  }
+  discardUploads(
+    site,
+    messages.map(({ file }) => file),
+  )
+  return messages.length > 0
+}
+
+function removeStory(site: Site, memberId: number): boolean {
+  const story = site.db.get('SELECT id, file FROM stories WHERE member_id = ? LIMIT 1', memberId)
+  if (!story) return false
+  site.db.run('DELETE FROM stories WHERE id = ?', story.id)
+  discardUploads(site, [story.file])
+  return true
+}
+
+/** What they have read, got and not read. All else is little, and goes with the account. */
+function removeMarks(db: Database, memberId: number): boolean {
+  const { ids } = db.get(
+    `SELECT json_group_array(message_id) AS ids FROM (
+       SELECT message_id FROM reads WHERE member_id = ?1 UNION ALL
+       SELECT message_id FROM unread WHERE member_id = ?1 LIMIT 50)`,
+    memberId,
+  )!
+  for (const table of ['deliveries', 'reads', 'unread']) {
+    db.run(`DELETE FROM ${table} WHERE message_id IN (SELECT value FROM json_each(?)) AND member_id = ?`, ids, memberId)
+  }
+  return ids !== '[]'
 }
 
 /** Makes a conversation do without the member; it ends when nobody else is in it. */

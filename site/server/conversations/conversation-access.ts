@@ -25,6 +25,8 @@ export interface Place {
   member_id: number
   /** Messages up to this id are gone for this member. */
   cleared_last_id: number
+  /** Nothing up to this id is unread any more, whatever the table `unread` still says. */
+  read_up_to: number
   pinned: Flag
   archived: Flag
   blocked: Flag
@@ -61,6 +63,7 @@ const columns: Record<keyof Place, string> = {
   theme_updated_at: 'c.theme_updated_at',
   member_id: 'me.member_id',
   cleared_last_id: 'me.cleared_last_id',
+  read_up_to: 'me.read_up_to',
   pinned: 'me.pinned',
   archived: 'me.archived',
   blocked: 'me.blocked',

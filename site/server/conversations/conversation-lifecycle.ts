@@ -4,8 +4,10 @@ import { nowSeconds } from '../ground/clock.ts'
 import type { Database } from '../ground/database.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
+import { placeIn } from './conversation-access.ts'
 import { oneLine } from './message-text.ts'
 import { isRoomName } from './notice-room.ts'
+import { leaveForLater } from './read-marks.ts'
 
 export const longestName = 60
 
@@ -46,28 +48,70 @@ export function openGroup(db: Database, creatorId: number, name: string, memberI
   })
 }
 
-/** Whoever is in the conversation already stays as they are. */
+/** Whoever is in the conversation already stays as they are; for all others nothing in it is unread. */
 export function addMembers(db: Database, conversationId: number, memberIds: number[]): void {
   for (const id of memberIds) {
-    db.run('INSERT OR IGNORE INTO participants (conversation_id, member_id) VALUES (?, ?)', conversationId, id)
+    db.run(
+      `INSERT OR IGNORE INTO participants (conversation_id, member_id, read_up_to)
+       VALUES (?1, ?2, (SELECT ifnull(max(id), 0) FROM messages WHERE conversation_id = ?1))`,
+      conversationId,
+      id,
+    )
   }
 }
 
-export function takeOut(db: Database, conversationId: number, memberId: number): void {
-  for (const table of ['participants', 'unread']) {
-    db.run(`DELETE FROM ${table} WHERE conversation_id = ? AND member_id = ?`, conversationId, memberId)
-  }
+export function takeOut(site: Pick<Site, 'db' | 'chores'>, conversationId: number, memberId: number): void {
+  const place = placeIn(site.db, memberId, conversationId)
+  if (!place) return
+  leaveForLater(site, place, null)
+  site.db.run('DELETE FROM participants WHERE conversation_id = ? AND member_id = ?', conversationId, memberId)
 }
 
-/** Gone for everyone, with all files. */
-export function eraseConversation(site: Pick<Site, 'db' | 'settings'>, conversationId: number): void {
+type Erasing = Pick<Site, 'db' | 'settings' | 'chores'>
+
+/** Gone for everyone at once; messages and files follow. */
+export function eraseConversation(site: Erasing, conversationId: number): void {
   const { db } = site
   db.write(() => {
-    const files = db.all(`SELECT file FROM messages WHERE conversation_id = ? AND file <> ''`, conversationId)
-    db.run('DELETE FROM conversations WHERE id = ?', conversationId)
-    discardUploads(
-      site,
-      files.map(({ file }) => file),
-    )
+    db.run('DELETE FROM participants WHERE conversation_id = ?', conversationId)
+    db.run('UPDATE conversations SET pair = NULL WHERE id = ?', conversationId)
+    eraseMessages(site, conversationId, Number.MAX_SAFE_INTEGER)
   })
+}
+
+/** Erases what nobody has any more: all messages up to this one. */
+export function eraseMessages(site: Erasing, conversationId: number, upTo: number): void {
+  site.db.run('INSERT OR REPLACE INTO erasures (conversation_id, up_to) VALUES (?, ?)', conversationId, upTo)
+  goOnErasing(site)
+}
+
+/** Also at the start, for what an earlier run has left. */
+export function goOnErasing(site: Erasing): void {
+  site.db.afterWrite(() => site.chores.begin('erasures', () => eraseSome(site)))
+}
+
+/** In a large group each has hundreds of marks. */
+const erasedAtATime = 5
+
+function eraseSome(site: Erasing): number | undefined {
+  const { db } = site
+  const { conversation_id: id, up_to } = db.get('SELECT * FROM erasures LIMIT 1') ?? {}
+  if (!id) return undefined
+  const messages = db.all(
+    `SELECT id, file FROM messages WHERE conversation_id = ? AND id <= ? ORDER BY id LIMIT ${erasedAtATime}`,
+    id,
+    up_to,
+  )
+  for (const message of messages) db.run('DELETE FROM messages WHERE id = ?', message.id)
+  discardUploads(
+    site,
+    messages.map(({ file }) => file),
+  )
+  if (messages.length) return 0
+  db.run('DELETE FROM erasures WHERE conversation_id = ?', id)
+  db.run(
+    'DELETE FROM conversations WHERE id = ?1 AND NOT EXISTS (SELECT 1 FROM participants WHERE conversation_id = ?1)',
+    id,
+  )
+  return 0
 }

@@ -121,7 +121,7 @@ const unreadCounts = (db: Database, memberId: number): Map<number, number> =>
   new Map(
     db
       .all(
-        'SELECT conversation_id, count(*) AS count FROM unread WHERE member_id = ? GROUP BY conversation_id',
+        'SELECT conversation_id, count(*) AS count FROM still_unread WHERE member_id = ? GROUP BY conversation_id',
         memberId,
       )
       .map((row) => [row.conversation_id, row.count]),

@@ -31,7 +31,7 @@ export function messageRecords({ db }: Pick<Site, 'db'>, rows: Row[], { lean = f
   )
   const ids = lean ? [] : rows.map((row) => row.id)
   const seen = seenOf(db, ids, names)
-  const delivered = deliveredOf(db, ids, names)
+  const delivered = deliveredOf(db, ids, seen, names)
   const reactions = reactionsOf(db, [...ids, ...quotedIds], names)
 
   // Null where something was answered that is gone: clients drop the copy that they have.
@@ -96,8 +96,20 @@ export const seenOf = (db: Database, messageIds: number[], names = memberNames(d
     (memberId, at) => ({ name: names.get(memberId) ?? '', at: Math.floor(Number(at)) }),
   )
 
-/** By message, whose devices have got it. */
-export const deliveredOf = (db: Database, messageIds: number[], names = memberNames(db)) =>
+type Readers = Map<number, { name: string }[]>
+
+/** By message, whose devices have got it: those of all who are seen to have read it, and some more. */
+export function deliveredOf(db: Database, messageIds: number[], seen: Readers, names = memberNames(db)): Readers {
+  const unread = unreadDeliveries(db, messageIds, names)
+  return new Map(
+    messageIds.map((id) => {
+      const all = [...(seen.get(id) ?? []), ...(unread.get(id) ?? [])].map(({ name }) => name)
+      return [id, [...new Set(all)].filter(Boolean).map((name) => ({ name }))]
+    }),
+  )
+}
+
+const unreadDeliveries = (db: Database, messageIds: number[], names: Map<number, string>): Readers =>
   gathered(
     db,
     `SELECT json_array(d.message_id, d.member_id) AS entry

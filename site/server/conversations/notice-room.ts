@@ -21,7 +21,8 @@ export function openNoticeRoom(db: Database): number {
 /** Lets a member see the room, or changes whether they may write there. */
 export function admitToNotices(db: Database, memberId: number, mayWrite: boolean): void {
   db.run(
-    `INSERT INTO participants (conversation_id, member_id, reads_only) VALUES (?, ?, ?)
+    `INSERT INTO participants (conversation_id, member_id, reads_only, read_up_to)
+     VALUES (?1, ?2, ?3, (SELECT ifnull(max(id), 0) FROM messages WHERE conversation_id = ?1))
      ON CONFLICT DO UPDATE SET reads_only = excluded.reads_only`,
     openNoticeRoom(db),
     memberId,

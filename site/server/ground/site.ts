@@ -12,6 +12,7 @@ export interface Site {
   db: Database
   /** Tells members' devices what changed, once it is stored. */
   hub: Hub
+  chores: Chores
   presence: Presence
   typing: Typing
   /** Tells members whose chat is closed. */
@@ -27,6 +28,14 @@ export interface Caller {
   sessionId: number
   /** The device record's id, 0 while the member's browser has named no device. */
   deviceId: number
+}
+
+export interface Chores {
+  /**
+   * Does small steps until there is nothing more to do. Each answers after how many ms the next one may follow, 0 for at
+   * once, undefined when it was the last. What is under way already goes on as it is.
+   */
+  begin(name: string, step: () => number | undefined): void
 }
 
 export interface Presence {

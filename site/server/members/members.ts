@@ -24,7 +24,7 @@ export interface Member {
 export function allMembers(db: Database): Member[] {
   const row = db.get(
     `SELECT json_group_array(json_object('id', id, 'name', name, 'display_name', display_name, 'avatar', avatar,
-       'bubble_color', bubble_color)) AS list FROM members WHERE id > 0`,
+       'bubble_color', bubble_color)) AS list FROM members WHERE id > 0 AND NOT gone`,
   )
   return JSON.parse(row?.list ?? '[]')
 }

@@ -75,7 +75,8 @@ export const subscriptionsOf = (db: Database, memberId: number): (Subscription &
 /** Null when it has been read or taken back; for the sender it was never news. */
 function newsOfMessage(db: Database, memberId: number, messageId: number): Push | null {
   const message = db.get(
-    `SELECT m.* FROM messages m JOIN unread ON unread.message_id = m.id AND unread.member_id = ?
+    `SELECT m.* FROM messages m
+     JOIN still_unread u ON u.member_id = ? AND u.conversation_id = m.conversation_id AND u.message_id = m.id
      WHERE m.id = ? AND m.deleted_at = 0`,
     memberId,
     messageId,
@@ -170,4 +171,4 @@ function personFor(db: Database, memberId: number, personId: number): { name: st
 }
 
 export const unreadMessages = (db: Database, memberId: number): number =>
-  db.get('SELECT count(*) AS count FROM unread WHERE member_id = ?', memberId)?.count ?? 0
+  db.get('SELECT count(*) AS count FROM still_unread WHERE member_id = ?', memberId)?.count ?? 0

@@ -78,6 +78,9 @@ export const accounts: Subject = {
     // Who has blocked a member is asked for all the time, among friendships of everybody with everybody.
     `CREATE INDEX friendships_blocked ON friendships (peer_id) WHERE status = 'blocked'`,
     'ALTER TABLE devices DROP COLUMN platform',
+    'CREATE INDEX friendships_of_peer ON friendships (peer_id)',
+    // They have left; what was theirs is on its way out.
+    'ALTER TABLE members ADD COLUMN gone INTEGER NOT NULL DEFAULT 0',
   ],
 
   actions: {

@@ -3,6 +3,7 @@ import { channelToken } from '../conversations/channels.ts'
 import { forEver, memberIdsOf, placeOf, placesOf, type Place } from '../conversations/conversation-access.ts'
 import {
   eraseConversation,
+  goOnErasing,
   longestName,
   nameFrom,
   openGroup,
@@ -55,6 +56,10 @@ export const conversations: Subject = {
     ) WITHOUT ROWID`,
     `CREATE INDEX participants_of_member ON participants (member_id)`,
     `ALTER TABLE participants ADD COLUMN reads_only INTEGER NOT NULL DEFAULT 0`,
+    // Nothing up to this message is unread any more: its rows in `unread` follow later when they are many.
+    `ALTER TABLE participants ADD COLUMN read_up_to INTEGER NOT NULL DEFAULT 0`,
+    // Up to where a conversation's messages are nobody's any more, and on their way out.
+    `CREATE TABLE erasures (conversation_id INTEGER PRIMARY KEY, up_to INTEGER NOT NULL)`,
   ],
 
   actions: {
@@ -64,6 +69,8 @@ export const conversations: Subject = {
     leave_group: leaveGroup,
     conversation_list_action: changeOwnSide,
   },
+
+  start: goOnErasing,
 
   state(site, member) {
     const places = placesOf(site.db, member.id)
@@ -158,7 +165,7 @@ function leaveGroup(site: Site, { caller, fields }: Request): Answer {
   const place = placeOf(site, caller, int(fields, 'conversation_id'))
   if (place.type !== 'group') throw new Refusal('forbidden')
   db.write(() => {
-    takeOut(db, place.id, caller.id)
+    takeOut(site, place.id, caller.id)
     const others = memberIdsOf(db, place.id)
     hub.announce({ kind: 'state', cid: place.id }, [caller.id, ...others])
     if (!others.length) eraseConversation(site, place.id)

@@ -39,7 +39,7 @@ function removeMember(site: Site, request: Request): Answer {
   if (!target || target === request.caller.id) throw new Refusal('not_found')
   db.write(() => {
     const concerned = memberIdsOf(db, id)
-    takeOut(db, id, target)
+    takeOut(site, id, target)
     hub.announce({ kind: 'state', cid: id }, concerned)
   })
   return { conversation_id: id }

@@ -6,9 +6,11 @@ import {
   requireWriting,
   type Place,
 } from '../conversations/conversation-access.ts'
+import { eraseMessages } from '../conversations/conversation-lifecycle.ts'
 import { hasStill, messageOf } from '../conversations/message-access.ts'
 import { noteLink } from '../conversations/message-links.ts'
 import { isNonce, messageBody } from '../conversations/message-text.ts'
+import { leaveForLater } from '../conversations/read-marks.ts'
 import { discardUploads } from '../files/member-files.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Row } from '../ground/database.ts'
@@ -163,7 +165,7 @@ function clearConversation(site: Site, { caller, fields }: Request): Answer {
       place.id,
       caller.id,
     )
-    db.run('DELETE FROM unread WHERE member_id = ? AND conversation_id = ?', caller.id, place.id)
+    leaveForLater(site, place, null)
     if (place.type === 'private') eraseWhatNobodyHas(site, place)
     hub.announce({ kind: 'state', cid: place.id }, [caller.id])
   })
@@ -171,13 +173,9 @@ function clearConversation(site: Site, { caller, fields }: Request): Answer {
 }
 
 function eraseWhatNobodyHas(site: Site, place: Place): void {
-  const { db } = site
-  const lowest = db.get('SELECT min(cleared_last_id) AS id FROM participants WHERE conversation_id = ?', place.id)?.id
-  const range = [place.id, lowest] as const
-  const files = db.all(`SELECT file FROM messages WHERE conversation_id = ? AND id <= ? AND file <> ''`, ...range)
-  db.run('DELETE FROM messages WHERE conversation_id = ? AND id <= ?', ...range)
-  discardUploads(
-    site,
-    files.map(({ file }) => file),
-  )
+  const { lowest } = site.db.get(
+    'SELECT min(cleared_last_id) AS lowest FROM participants WHERE conversation_id = ?',
+    place.id,
+  )!
+  eraseMessages(site, place.id, lowest)
 }

@@ -10,7 +10,7 @@ import {
 } from '../conversations/conversation-access.ts'
 import { heldVersion, messagePage } from '../conversations/message-pages.ts'
 import { messageRecords, reactionsOf, seenOf, type MessageRecord } from '../conversations/message-records.ts'
-import { firstUnreadId, markRead, unreadAmong, unreadCount } from '../conversations/read-marks.ts'
+import { firstUnreadId, markRead, noteReadings, unreadAmong, unreadCount } from '../conversations/read-marks.ts'
 import { flag, int, text } from '../ground/fields.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
@@ -84,9 +84,31 @@ export const messages: Subject = {
      BEGIN INSERT OR IGNORE INTO spent_nonces VALUES (old.client_nonce, old.sender_id); END`,
     // They go with their sender's account.
     `CREATE INDEX messages_of_sender ON messages (sender_id)`,
+    // Rows of \`unread\` that have not been overtaken by \`read_up_to\`: all questions for what is unread go here.
+    `CREATE VIEW still_unread AS
+      SELECT u.member_id, u.conversation_id, u.message_id FROM participants p CROSS JOIN unread u
+      ON u.member_id = p.member_id AND u.conversation_id = p.conversation_id AND u.message_id > p.read_up_to`,
+    // Of messages whose reader is shown there is no delivery; nor does any table wait for another to be searched through
+    // when a conversation or a member goes.
+    'ALTER TABLE unread ALTER COLUMN conversation_id TO conversation_id INTEGER NOT NULL',
+    'ALTER TABLE deliveries ALTER COLUMN member_id TO member_id INTEGER NOT NULL',
+    'CREATE INDEX reactions_of_member ON reactions (member_id)',
+    'CREATE INDEX hidden_messages_of_member ON hidden_messages (member_id)',
+    // What those rows are still to become: reads from \`at\`, or nothing without one. above, up_to: which messages.
+    `CREATE TABLE readings (
+      id INTEGER PRIMARY KEY,
+      member_id INTEGER NOT NULL,
+      conversation_id INTEGER NOT NULL,
+      above INTEGER NOT NULL,
+      up_to INTEGER NOT NULL,
+      at INTEGER,
+      shown INTEGER NOT NULL
+    )`,
   ],
 
   reads: { messages: loadMessages },
+
+  start: noteReadings,
 }
 
 function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Request): Answer {

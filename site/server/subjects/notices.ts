@@ -55,7 +55,7 @@ function setAccess(site: Site, request: Request): Answer {
   view.delete(0)
   db.write(() => {
     const before = memberIdsOf(db, roomId)
-    for (const id of before.filter((member) => !view.has(member))) takeOut(db, roomId, id)
+    for (const id of before.filter((member) => !view.has(member))) takeOut(site, roomId, id)
     for (const id of view) admitToNotices(db, id, id === request.caller.id || write.has(id))
     hub.announce({ kind: 'state', cid: roomId }, [...before, ...view])
   })

@@ -78,7 +78,7 @@ const accessOf = ({ db }: Site, caller: Caller): Answer[] =>
          (SELECT count(*) FROM ${reachable} = m.id AND p256dh = '') AS fcm_count,
          (SELECT count(*) FROM sessions WHERE member_id = m.id AND ended = '') AS session_count,
          EXISTS (SELECT 1 FROM access_codes WHERE member_id = m.id AND valid_until > ?) AS temporary_active
-       FROM members m WHERE id > 0 AND id <> ?`,
+       FROM members m WHERE id > 0 AND NOT gone AND id <> ?`,
       nowSeconds(),
       caller.id,
     )
@@ -126,7 +126,7 @@ const mailCode = async (site: Site, to: string, code: string): Promise<number> =
 const removable = ({ db }: Site): Answer[] =>
   db
     .all<{ name: string; display_name: string; email: string }>(
-      'SELECT name, display_name, email FROM members WHERE id > 0',
+      'SELECT name, display_name, email FROM members WHERE id > 0 AND NOT gone',
     )
     .filter(({ name }) => !isCoreMember(name))
     .sort(byShownName)

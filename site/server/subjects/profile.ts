@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { kvdQxNormalizeBubbleColorKey } from '../../../src/appearance/colour-keys.ts'
-import { isCoreMember, removeMember } from '../accounts/member-removal.ts'
+import { goOnRemoving, isCoreMember, removeMember } from '../accounts/member-removal.ts'
 import { oneLine } from '../conversations/message-text.ts'
 import { readJpeg } from '../files/jpeg.ts'
 import { flag, has, text } from '../ground/fields.ts'
@@ -18,6 +18,8 @@ const largestPictureBytes = 2 * 1024 * 1024
 const longestPictureSide = 1024
 
 export const profile: Subject = {
+  start: goOnRemoving,
+
   actions: {
     save_profile: save,
     upload_avatar: keepPicture,

@@ -42,7 +42,7 @@ export const reading: Subject = {
       const asked = text(fields, 'ids').split(',').map(Number).filter(Number.isSafeInteger).slice(0, mostAsked)
       const ids = idsStillThere(site.db, place, asked)
       const seen = seenOf(site.db, ids)
-      const delivered = deliveredOf(site.db, ids)
+      const delivered = deliveredOf(site.db, ids, seen)
       const reactions = reactionsOf(site.db, ids)
       return {
         conversation_id: place.id,
@@ -72,6 +72,7 @@ function noteDeliveries({ db, hub }: Site, { caller, fields }: Request): Answer 
        CROSS JOIN messages m ON m.id = acknowledged.value
        CROSS JOIN participants me ON me.conversation_id = m.conversation_id AND me.member_id = ?
        WHERE m.sender_id <> me.member_id AND m.id > me.cleared_last_id AND ${stillThere}
+         AND NOT EXISTS (SELECT 1 FROM reads WHERE message_id = m.id AND member_id = me.member_id AND shown = 1)
        RETURNING message_id`,
       JSON.stringify(ids),
       caller.id,

@@ -1,0 +1,37 @@
+/**
+ * Work that would keep everybody waiting is done a little at a time, and requests have their turn in between. What has
+ * to be done stands in the tables, so that it goes on after a restart.
+ */
+import type { Database } from './database.ts'
+import { guarded } from './report.ts'
+import type { Chores } from './site.ts'
+
+/** Nobody notices so short a wait. */
+const sliceMs = 8
+const betweenSlicesMs = 16
+
+export function createChores(db: Database): Chores {
+  const underWay = new Set<string>()
+
+  function begin(name: string, step: () => number | undefined, afterMs = 0): void {
+    if (underWay.has(name)) return
+    underWay.add(name)
+    const slice = guarded(name, () => {
+      underWay.delete(name)
+      const pauseMs = db.write(() => workFor(sliceMs, step))
+      if (pauseMs !== undefined) begin(name, step, Math.max(pauseMs, betweenSlicesMs))
+    })
+    setTimeout(slice, afterMs).unref()
+  }
+
+  return { begin }
+}
+
+/** Answers what the last step did. */
+function workFor(ms: number, step: () => number | undefined): number | undefined {
+  const end = performance.now() + ms
+  for (;;) {
+    const pauseMs = step()
+    if (pauseMs !== 0 || performance.now() > end) return pauseMs
+  }
+}

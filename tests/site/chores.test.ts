@@ -1,0 +1,124 @@
+/** What would hold the server for long is done at once for members, and bit by bit in the tables. */
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { removeMember } from '../../site/server/accounts/member-removal.ts'
+import { placeOf } from '../../site/server/conversations/conversation-access.ts'
+import { openGroup, openPrivate, takeOut, addMembers } from '../../site/server/conversations/conversation-lifecycle.ts'
+import { firstUnreadId, markRead, unreadAmong, unreadCount } from '../../site/server/conversations/read-marks.ts'
+import { createChores } from '../../site/server/ground/chores.ts'
+import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
+import { createHub } from '../../site/server/ground/hub.ts'
+import type { Site } from '../../site/server/ground/site.ts'
+import { allMembers, createMember } from '../../site/server/members/members.ts'
+import { subjects } from '../../site/server/subjects.ts'
+
+let folder: string
+let db: Database
+let site: Site
+let [anna, bence, reka] = [0, 0, 0]
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_800_000_000_000 })
+  folder = mkdtempSync(join(tmpdir(), 'chores-'))
+  db = openDatabase(folder)
+  migrate(db, subjects)
+  ;[anna = 0, bence = 0, reka = 0] = ['Anna', 'Bence', 'Réka'].map((name) =>
+    createMember(db, { name, passwordHash: '' }),
+  )
+  const stickerFolder = join(folder, 'stickers')
+  mkdirSync(stickerFolder)
+  const settings = { stickerFolder, uploadFolder: folder, thumbFolder: folder, avatarFolder: folder }
+  site = { db, hub: createHub(db), chores: createChores(db), settings, presence: { left() {} } } as unknown as Site
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  db.close()
+  rmSync(folder, { recursive: true })
+})
+
+const caller = (id: number) => ({ id, name: '', sessionId: 1, deviceId: 0 })
+
+function say(conversationId: number, senderId: number, count = 1): number[] {
+  return Array.from({ length: count }, () => {
+    const { id } = db.run(
+      `INSERT INTO messages (conversation_id, sender_id, body, created_at) VALUES (?, ?, 'Szia', 1)`,
+      conversationId,
+      senderId,
+    )
+    db.run(
+      `INSERT INTO unread SELECT member_id, conversation_id, ? FROM participants WHERE conversation_id = ? AND member_id <> ?`,
+      id,
+      conversationId,
+      senderId,
+    )
+    return id
+  })
+}
+
+const rows = (table: string, memberId: number): number =>
+  db.get(`SELECT count(*) AS count FROM ${table} WHERE member_id = ?`, memberId)!.count
+
+test('a thousand messages are read with one tap, and noted afterwards', () => {
+  const cid = openGroup(db, anna, 'Nagy', [bence, reka])
+  const ids = say(cid, anna, 1000)
+  const openedAt = Date.now() / 1000
+  const place = () => placeOf(site, caller(bence), cid)
+  expect(unreadCount(db, place())).toBe(1000)
+  expect(markRead(site, caller(bence), place())).toBe(1000)
+  expect(unreadCount(db, place())).toBe(0)
+  expect(rows('unread', bence)).toBeGreaterThan(0)
+
+  // The opening asks once more, and meanwhile somebody writes.
+  const [late = 0] = say(cid, anna)
+  expect(firstUnreadId(db, place(), openedAt)).toBe(ids[0])
+  expect(unreadAmong(db, place(), [ids[0]!, ids[999]!], openedAt)).toEqual(new Set([ids[0], ids[999]]))
+  expect(unreadCount(db, place())).toBe(1)
+  expect(markRead(site, caller(bence), place(), [ids[0]!])).toBe(0)
+
+  vi.advanceTimersByTime(20_000)
+  expect([rows('unread', bence), rows('reads', bence), rows('readings', bence)]).toEqual([1, 1000, 0])
+  expect(firstUnreadId(db, place(), openedAt)).toBe(late)
+  expect(db.get('SELECT min(at) AS first, max(at) AS last FROM reads')).toEqual({ first: openedAt, last: openedAt })
+})
+
+test('who is put out of a group and comes back finds nothing unread from before', () => {
+  const cid = openGroup(db, anna, 'Nagy', [bence, reka])
+  say(cid, anna, 10)
+  takeOut(site, cid, bence)
+  say(cid, anna)
+  addMembers(db, cid, [bence])
+  const place = () => placeOf(site, caller(bence), cid)
+  expect(unreadCount(db, place())).toBe(0)
+  say(cid, anna)
+  vi.runOnlyPendingTimers()
+  expect([unreadCount(db, place()), rows('unread', bence), rows('reads', bence)]).toEqual([1, 1, 0])
+})
+
+test('who leaves the site is on no list at once, and in no table soon', () => {
+  const shared = openGroup(db, bence, 'Közös', [anna, reka])
+  const pair = openPrivate(db, anna, bence).id
+  const own = openPrivate(db, bence, bence).id
+  const mine = say(pair, anna, 3)
+  for (const id of [shared, pair, own]) say(id, bence, 20)
+  say(shared, anna, 20)
+  markRead(site, caller(bence), placeOf(site, caller(bence), shared))
+  db.run('INSERT INTO friendships VALUES (?1, ?2, 1), (?2, ?1, 1)', anna, bence)
+
+  removeMember(site, bence)
+  expect(allMembers(db).map(({ name }) => name)).toEqual(['Anna', 'Réka'])
+  // Somebody of that name may come before the work is done.
+  const namesake = createMember(db, { name: 'Bence', passwordHash: '' })
+  vi.advanceTimersByTime(2000)
+
+  const tables = db.all(`SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%member_id%'`)
+  for (const { name } of tables) expect([name, rows(name, bence)]).toEqual([name, 0])
+  expect(db.all('SELECT id FROM members ORDER BY id').map(({ id }) => id)).toEqual([anna, reka, namesake])
+  expect(db.all('SELECT id FROM messages WHERE conversation_id = ?', pair).map(({ id }) => id)).toEqual(mine)
+  expect(db.all('SELECT id, created_by FROM conversations')).toMatchObject([
+    { id: shared, created_by: anna },
+    { id: pair },
+  ])
+})

@@ -1,0 +1,167 @@
+// A community after five years (large-community.ts). "Held" is how long the server's one thread answers nobody: the
+// longest wait of somebody who asks it all the time.
+import { createHash } from 'node:crypto'
+import { constants, copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { get } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { root } from '../setup.mjs'
+import { bundled, serve } from './site.mjs'
+
+export async function* growthRows({ buildFolder }, times) {
+  const { site, close } = await openLargeSite(buildFolder)
+  try {
+    yield* readingRows(site)
+    yield* archiveRows(site, times)
+    yield* noticeRows(site)
+    yield* stateRows(site, times)
+    yield* leavingRows(site)
+  } finally {
+    close()
+  }
+}
+
+/** The folder is made once, and each run works on a copy. */
+async function openLargeSite(buildFolder) {
+  const { makeLargeCommunity, openLargeCommunity } = await bundled('tools/bench/large-community.ts')
+  const version = createHash('sha256')
+    .update(readFileSync(join(root, 'tools/bench/large-community.ts')))
+    .digest('hex')
+  const kept = join(root, `node_modules/.cache/large-community-${version.slice(0, 12)}`)
+  if (!existsSync(kept)) {
+    const unfinished = `${kept}-${process.pid}`
+    mkdirSync(unfinished, { recursive: true })
+    makeLargeCommunity(unfinished)
+    renameSync(unfinished, kept)
+  }
+  const dataFolder = mkdtempSync(join(tmpdir(), 'chat-bench-'))
+  copyFileSync(join(process.env.BENCH_DATA || kept, 'chat.db'), join(dataFolder, 'chat.db'), constants.COPYFILE_FICLONE)
+  const community = openLargeCommunity(dataFolder)
+  const { server, address } = await serve(buildFolder, dataFolder)
+  const close = () => {
+    server.kill()
+    rmSync(dataFolder, { recursive: true, force: true })
+  }
+  process.once('exit', close)
+  return { site: { ...community, address, ...memberOf(community, address) }, close }
+}
+
+/** `ask` answers the record and how many bytes came over the line, `send` posts. */
+function memberOf({ sessions }, address) {
+  const headersOf = (member) => ({
+    Cookie: `pelorix_session=${sessions[member]}`,
+    Origin: address,
+    'X-KVD-Client-Visible': '1',
+  })
+  const ask = (member, action, fields = {}) =>
+    new Promise((resolve, reject) => {
+      const query = new URLSearchParams({ api: action, ...fields })
+      const headers = { ...headersOf(member), 'Accept-Encoding': 'gzip' }
+      get(`${address}/chat/?${query}`, { headers }, async (response) => {
+        const chunks = []
+        for await (const chunk of response) chunks.push(chunk)
+        const body = Buffer.concat(chunks)
+        const text = response.headers['content-encoding'] ? (await import('node:zlib')).gunzipSync(body) : body
+        resolve({ answer: JSON.parse(text), bytes: body.length, length: text.length })
+      }).on('error', reject)
+    })
+  const send = async (member, action, fields) => {
+    const response = await fetch(`${address}/chat/?api=${action}`, {
+      method: 'POST',
+      headers: { ...headersOf(member), 'Content-Type': 'application/json' },
+      body: JSON.stringify(fields),
+    })
+    return response.json()
+  }
+  return { ask, send }
+}
+
+/** The longest wait of somebody else, in ms, while `work` runs and for a moment afterwards. */
+async function heldBy({ address }, work, afterMs = 300) {
+  let longest = 0
+  const over = new AbortController()
+  const watching = (async () => {
+    while (!over.signal.aborted) {
+      const start = performance.now()
+      await (await fetch(`${address}/chat/?api=ping`)).text()
+      longest = Math.max(longest, performance.now() - start)
+    }
+  })()
+  const result = await work()
+  await new Promise((resolve) => setTimeout(resolve, afterMs))
+  over.abort()
+  await watching
+  return { held: longest, result }
+}
+
+async function* readingRows(site) {
+  for (const [count, group] of [
+    ['230,000', site.largeGroup],
+    ['26,000', site.tenthGroup],
+  ]) {
+    const row = { what: `${count} messages are read with one tap: the site is held`, needs: [], goal: 50 }
+    for (const member of site.absent.slice(0, 3)) {
+      const mark = () =>
+        site.send(member, 'mark_read_fast', { conversation_id: group, message_ids: [], consume_all: 1 })
+      row.needs.push((await heldBy(site, mark)).held)
+    }
+    yield row
+  }
+}
+
+async function* archiveRows(site, times) {
+  const size = { what: 'A page for the archive of a large group, packed', unit: ' kB', needs: [], goal: 25 }
+  const held = { what: '… the site is held', needs: [], goal: 20 }
+  for (let run = 0; run < times; run++) {
+    const load = () =>
+      site.ask(site.ordinary[0], 'messages', { conversation_id: site.largeGroup, limit: 320, archive_sync: 1 })
+    const { held: ms, result } = await heldBy(site, load, 0)
+    size.needs.push(result.bytes / 1000)
+    held.needs.push(ms)
+  }
+  yield size
+  yield held
+}
+
+async function* noticeRows(site) {
+  const size = { what: 'Notices that were long unread open with', unit: ' kB', needs: [], goal: 500 }
+  const held = { what: '… the site is held', needs: [], goal: 50 }
+  for (const member of site.unaware) {
+    const fields = { conversation_id: site.notices, limit: 40, lean: 1, open_anchor: 1, content_sync: 1, mark_read: 1 }
+    const { held: ms, result } = await heldBy(site, () => site.ask(member, 'messages', fields), 0)
+    size.needs.push(result.length / 1000)
+    held.needs.push(ms)
+  }
+  yield size
+  yield held
+}
+
+async function* stateRows(site, times) {
+  for (const [who, member] of [
+    ['an ordinary member', site.ordinary[1]],
+    ['a member with 1,200 conversations', site.talkative],
+  ]) {
+    const size = { what: `After each message ${who} loads, packed`, unit: ' kB', needs: [] }
+    const held = { what: '… the site is held', needs: [] }
+    let state = (await site.ask(member, 'state')).answer
+    const { id } = state.conversations.find(({ type }) => type === 'private')
+    for (let run = 0; run < times; run++) {
+      await site.send(member, 'send', { conversation_id: id, body: `Itt vagyok ${run}` })
+      const tokens = { state_fingerprint: state.state_fingerprint, state_probe: state.state_probe }
+      const { held: ms, result } = await heldBy(site, () => site.ask(member, 'state', tokens), 0)
+      state = result.answer
+      size.needs.push(result.bytes / 1000)
+      held.needs.push(ms)
+    }
+    yield size
+    yield held
+  }
+}
+
+async function* leavingRows(site) {
+  const row = { what: 'A member leaves for good: the site is held', needs: [], goal: 50 }
+  for (const member of site.ordinary.slice(2, 5)) {
+    row.needs.push((await heldBy(site, () => site.send(member, 'delete_self_account', { confirm_delete: 1 }))).held)
+  }
+  yield row
+}
