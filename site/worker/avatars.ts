@@ -33,6 +33,7 @@ async function fetchAvatar(address: string): Promise<void> {
   await guardAsync(async () => {
     const answer = await fetch(address)
     if (answer.status === 200) await keep(address, answer)
+    else await answer.body?.cancel()
   })
 }
 

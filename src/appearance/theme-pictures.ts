@@ -59,6 +59,7 @@ const elsewhere = new Set<string>()
 export async function isOnDevice(address: string): Promise<boolean> {
   if (elsewhere.has(address)) return false
   const kept = await fetch(address, { mode: 'same-origin', cache: 'only-if-cached' }).catch(() => undefined)
+  void kept?.body?.cancel()
   if (!kept?.ok) elsewhere.add(address)
   return Boolean(kept?.ok)
 }

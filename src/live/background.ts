@@ -45,6 +45,8 @@ function sendLastWord(action: string, fields: Record<string, unknown>): void {
   const body = new Blob([JSON.stringify(fields)], { type: 'application/json' })
   if (guard(() => navigator.sendBeacon(address, body), false)) return
   const headers = { 'Content-Type': 'application/json', 'X-KVD-Client-Visible': '0' }
-  // Nobody is left to hear of a failure.
-  fetch(address, { ...fresh, method: 'POST', keepalive: true, headers, body: JSON.stringify(fields) }).catch(() => {})
+  // Nobody is left to hear of a failure. An answer that nobody reads would keep its request open.
+  fetch(address, { ...fresh, method: 'POST', keepalive: true, headers, body: JSON.stringify(fields) })
+    .then((answer) => answer.text())
+    .catch(() => {})
 }

@@ -241,8 +241,16 @@ describe('while the member types', () => {
 
   test('the server hears it once, and again when the text is gone', async () => {
     site.requests = []
+    const answers: Response[] = []
+    const { fetch } = window
+    window.fetch = async (...request) => {
+      const answer = await fetch(...request)
+      answers.push(answer)
+      return answer
+    }
     await userEvent.keyboard('szia')
     expect(typing()).toEqual(['1'])
+    await vi.waitFor(() => expect(answers.map(({ bodyUsed }) => bodyUsed)).toEqual([true]))
     await userEvent.keyboard('{Control>}a{/Control}{Backspace}')
     expect(typing()).toEqual(['1', '0'])
     await userEvent.keyboard('a')

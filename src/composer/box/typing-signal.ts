@@ -76,10 +76,13 @@ async function send(conversationId: number, typing: boolean, changed: boolean): 
   const now = Date.now()
   const stamp = `${now}_${Math.random().toString(36).slice(2)}`
   const address = `?api=typing&conversation_id=${conversationId}&typing=${typing ? 1 : 0}&_=${stamp}`
-  await fetch(address, { ...fresh, keepalive: true }).catch(() => {
+  try {
+    // Until somebody reads its answer, the browser keeps a request open: two a message would end the tab one day.
+    await (await fetch(address, { ...fresh, keepalive: true })).text()
+  } catch {
     const picture = new Image()
     picture.referrerPolicy = 'same-origin'
     picture.src = address
-  })
+  }
   if (changed) kvdQxRtPoke(typing ? 'typing_on' : 'typing_off', conversationId)
 }

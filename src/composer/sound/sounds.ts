@@ -264,7 +264,7 @@ async function bytesOf(address: string): Promise<ArrayBuffer | undefined> {
   // There a sound would hold up the messages for half a minute.
   if (kvdQxReadIsSlowV709()) return undefined
   const answer = await fetch(address, { credentials: 'same-origin' }).catch(() => undefined)
-  if (!answer?.ok) return undefined
+  if (!answer?.ok) return void answer?.body?.cancel()
   const copy = answer.clone()
   void guardAsync(() => cache?.put(address, copy))
   return answer.arrayBuffer().catch(() => undefined)
