@@ -409,5 +409,14 @@ describe('photos', () => {
     expect(await createImageBitmap(smaller!)).toMatchObject({ width: 2048, height: 1500 })
     expect(await prepareImageFile(smaller!)).toBeUndefined()
     expect(await prepareImageFile(await photo(1080, 6000))).toBeUndefined()
+
+    // Where the browser can read what iPhones make, everybody gets a picture that they can see.
+    const { createImageBitmap: read } = window
+    vi.stubGlobal('createImageBitmap', async () => read(await photo(400, 300)))
+    const foreign = new File(['ftypheic'], 'IMG_1.HEIC', { type: 'image/heic' })
+    const seen = await prepareImageFile(foreign)
+    expect([seen!.name, seen!.type, await read(seen!)]).toMatchObject(['IMG_1.jpg', 'image/jpeg', { width: 400 }])
+    vi.unstubAllGlobals()
+    expect(await prepareImageFile(foreign)).toBeUndefined()
   })
 })

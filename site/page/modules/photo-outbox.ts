@@ -9,7 +9,7 @@ import { wait } from '../../../src/core/clock.ts'
 import { guardAsync } from '../../../src/core/guard.ts'
 import type { Message } from '../../../src/core/records.ts'
 import { num } from '../../../src/core/text.ts'
-import { prepareImageFile } from './photo-size.ts'
+import { isForeign, prepareImageFile } from './photo-size.ts'
 import { forgetPhoto, isStored, storedPhotos, storePhoto } from './photo-store.ts'
 
 const mostWaiting = 60
@@ -72,8 +72,7 @@ async function keepAndShow(added: readonly Job[]): Promise<void> {
 }
 
 function add(photo: Omit<Job, 'preview' | 'storageUnavailable'>): Job {
-  // What iPhones take can be seen only there.
-  const preview = /hei[cf]$/i.test(photo.file.type || photo.file.name) ? '' : URL.createObjectURL(photo.file)
+  const preview = isForeign(photo.file) ? '' : URL.createObjectURL(photo.file)
   const job = { ...photo, preview, storageUnavailable: false }
   jobs.set(job.id, job)
   if (job.isShown) client?.hooks.paint(job)

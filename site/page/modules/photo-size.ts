@@ -1,4 +1,7 @@
-/** Photos are made smaller before they go up: nobody sees the difference, and everybody would wait for it. */
+/**
+ * Photos are made smaller before they go up: nobody sees the difference, and everybody would wait for it. Those that only
+ * some browsers can show become ordinary ones, where this one can.
+ */
 
 /** Of the longer side, in px. */
 const longestSide = 2048
@@ -6,14 +9,21 @@ const longestSide = 2048
 const leastWidth = 1080
 const quality = 0.85
 
+/** What iPhones make can be seen only there. */
+export const isForeign = ({ type, name }: File): boolean => /hei[cf]$/i.test(type || name)
+
 /** Only what cameras make: drawings and screenshots would lose their sharp edges, moving pictures their movement. */
 export async function prepareImageFile(file: File): Promise<File | undefined> {
-  if (file.type !== 'image/jpeg') return undefined
-  const picture = await createImageBitmap(file)
+  const mustChange = isForeign(file)
+  if (file.type !== 'image/jpeg' && !mustChange) return undefined
+  // One that this browser can't read goes as it is.
+  const picture = await createImageBitmap(file).catch(() => undefined)
+  if (!picture) return undefined
   try {
     const { width, height } = picture
-    const scale = Math.max(longestSide / Math.max(width, height), leastWidth / Math.min(width, height))
-    if (scale >= 1) return undefined
+    const fitting = Math.max(longestSide / Math.max(width, height), leastWidth / Math.min(width, height))
+    if (fitting >= 1 && !mustChange) return undefined
+    const scale = Math.min(1, fitting)
     const canvas = document.createElement('canvas')
     canvas.width = Math.round(width * scale)
     canvas.height = Math.round(height * scale)
@@ -21,7 +31,8 @@ export async function prepareImageFile(file: File): Promise<File | undefined> {
     drawing.imageSmoothingQuality = 'high'
     drawing.drawImage(picture, 0, 0, canvas.width, canvas.height)
     const smaller = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', quality))
-    return smaller && smaller.size < file.size ? new File([smaller], file.name, { type: smaller.type }) : undefined
+    if (!smaller || (smaller.size >= file.size && !mustChange)) return undefined
+    return new File([smaller], file.name.replace(/\.hei[cf]$/i, '.jpg'), { type: smaller.type })
   } finally {
     picture.close()
   }

@@ -21,7 +21,8 @@ export async function stillOf(file: File): Promise<Blob | null> {
 
 async function draw(film: HTMLVideoElement): Promise<Blob | null> {
   const isShown = await new Promise<boolean>((done) => {
-    film.onloadeddata = () => (film.currentTime = Math.min(atSecond, film.duration / 2))
+    // iPhones load no more until somebody plays the film, or moves in it.
+    film.onloadedmetadata = () => (film.currentTime = Math.min(atSecond, film.duration / 2))
     film.onseeked = () => done(true)
     film.onerror = () => done(false)
   })

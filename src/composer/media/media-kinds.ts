@@ -74,7 +74,7 @@ const kvdQxTempMediaIsVoiceAudio = (file: VoiceFile): boolean =>
 export function kvdPhotoIsImage(file: File): boolean {
   if (kvdQxTempMediaIsVoiceAudio(file)) return false
   const isNameless = !file.type || file.type === 'application/octet-stream'
-  return isPictureType(file.type) || (isNameless && pictureEndings.includes(kvdQxUploadExt(file.name)))
+  return /^image\/(?!svg)/i.test(file.type) || (isNameless && pictureEndings.includes(kvdQxUploadExt(file.name)))
 }
 
 /** What a row says while a file of this type goes up that can't be shown yet. */

@@ -17,8 +17,12 @@ const videoEnding = /\.(mp4|mov|webm|mkv|avi|3gp|m4v)(?=$|[?#])/
 const audioEnding = /\.(mp3|wav|ogg|m4a|aac|flac)$/
 const voiceName = /hang[uü]zenet|voice|audio[ _-]?message/
 
-/** What pages show as a picture. A vector picture is a file: a few lines of one can keep a browser drawing for hours. */
-export const isPictureType = (mime: string | null | undefined): boolean => /^\s*image\/(?!svg)/i.test(mime ?? '')
+/**
+ * What pages show as a picture. A vector picture is a file: a few lines of one can keep a browser drawing for hours.
+ * What iPhones and scanners make is one, too, since most browsers can't show it.
+ */
+export const isPictureType = (mime: string | null | undefined): boolean =>
+  /^\s*image\/(?!svg|hei[cf]|tiff)/i.test(mime ?? '')
 
 export function kvdQxIsVideoMessage(message: Maybe): boolean {
   if (!message?.file_url) return false
