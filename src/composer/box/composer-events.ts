@@ -20,7 +20,12 @@ import { kvdQxBindMarkerDeleteComposerGuardV604 } from './marker-guard.ts'
 import { kvdQxHandleRichMediaPasteOrDrop } from '../media/media-paste.ts'
 import { installReplyBar } from './reply-bar.ts'
 import { isPasting, kvdQxInitRichComposerInput, kvdQxRichComposerPlainText, pasteText } from './rich-input.ts'
-import { kvdQxSyncIOSSendStateSoonV331, kvdQxSyncSendStateOnInputV776, showSendArrowAtOnce } from './send-button.ts'
+import {
+  kvdQxSyncIOSSendStateSoonV331,
+  kvdQxSyncSendStateOnInputV776,
+  showGiftIcon,
+  showSendArrowAtOnce,
+} from './send-button.ts'
 import { sendMsg } from '../sending/send-text.ts'
 import { installToolsPanel, kvdQxCollapseComposerToolsForTyping } from './tools-panel.ts'
 import { markTyping, stopTypingNow } from './typing-signal.ts'
@@ -42,6 +47,7 @@ export function installComposer(): void {
   if (page.inp) followBox(page.inp)
   page.send?.addEventListener('pointerdown', kvdQxArmSendComposerFocusLeaseV797)
   page.send?.addEventListener('click', (press) => void sendMsg(press))
+  page.send?.addEventListener('error', showGiftIcon, true)
   refreshComposer()
   addEventListener('resize', kvdQxChatSyncDesktopWebComposerClass, { passive: true })
   addEventListener('storage', followDraft)

@@ -73,6 +73,12 @@ function drawFace(button: HTMLElement, ready: boolean): void {
   if (gift) preloadGift(gift)
 }
 
+/** Without a network the gift's picture is missing. Its icon stands there until the next state has it drawn again. */
+export function showGiftIcon(): void {
+  delete page.send!.dataset.face
+  page.send!.querySelector('.kvdQxQuickGiftBtnVis')?.replaceChildren(quickGift()?.icon || '🎁')
+}
+
 const noGiftLabel = (): string =>
   kvdQxAllowedGiftIdsV1().length ? 'Gyorsajándék kikapcsolva' : 'Nincs küldhető ajándék'
 
