@@ -1,11 +1,12 @@
 /**
  * The menu's switches that the server keeps: whether others see the member online, and whose calls reach them. A switch
- * turns when the server has agreed, not before.
+ * that tells others something turns when the server has agreed, not before.
  */
 import callOff from '../../art/icons/call-off.svg'
 import call from '../../art/icons/call.svg'
 import eyeOff from '../../art/icons/eye-off.svg'
 import eye from '../../art/icons/eye.svg'
+import { tellGiftsChanged } from '../appearance/gift-catalogue.ts'
 import { kvdQxQuickGiftEnabledV1 } from '../appearance/gift-choice.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { chat, conversationById } from '../core/chat.ts'
@@ -129,7 +130,9 @@ async function press(toggle: Toggle): Promise<void> {
   const button = $(toggle.id)
   if (!button || button.ariaDisabled === 'true') return
   button.ariaDisabled = 'true'
-  const answer = await toggle.turn(opposite(toggle.isOn()))
+  const turned = toggle.turn(opposite(toggle.isOn()))
+  paint(toggle)
+  const answer = await turned
   paint(toggle)
   if (answer.ok) await reloadState()
   button.ariaDisabled = 'false'
@@ -161,10 +164,16 @@ async function turnCallsOfPeer(enabled: Flag): Promise<ApiResult> {
   return answer
 }
 
-/** Only an answer that says what it has stored has stored anything. */
+/** Concerns nobody else, so it turns at once. Only an answer that says what it has stored has stored anything. */
 async function turnQuickGift(enabled: Flag): Promise<ApiResult> {
+  setQuickGift(enabled)
   const answer = await api('quick_gift_set', { enabled })
   const isStored = answer.ok && answer.quick_gift_enabled !== undefined
-  if (isStored && chat.state) chat.state.quick_gift_enabled = kvdQxFlag(answer.quick_gift_enabled, true)
+  setQuickGift(isStored ? kvdQxFlag(answer.quick_gift_enabled, true) : opposite(enabled))
   return { ...answer, ok: isStored }
+}
+
+function setQuickGift(enabled: Flag): void {
+  if (chat.state) chat.state.quick_gift_enabled = enabled
+  tellGiftsChanged()
 }

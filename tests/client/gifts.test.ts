@@ -96,7 +96,7 @@ describe('one tap', () => {
     await vi.waitFor(() => expect(sent()).toEqual([['[[gift:like]]', 1]]))
     expect(page.log.querySelector('.kvdQxGiftInlineMsg')!.textContent).toContain('like jelet küldtem neki')
     await vi.waitFor(() => expect(flying()).toHaveLength(1))
-    await userEvent.click(page.inp!)
+    // The mouse leaves no focus behind on the button.
     await userEvent.keyboard('{Enter}')
     expect(sent()).toHaveLength(1)
   })
@@ -131,7 +131,8 @@ describe('one tap', () => {
     expect(toggle.textContent).toContain('Gyorsajándék gomb: BE')
     site.answer('quick_gift_set', { ok: true, quick_gift_enabled: 0 })
     toggle.click()
-    await vi.waitFor(() => expect(toggle.textContent).toContain('Gyorsajándék gomb: KI'))
+    expect(toggle.textContent).toContain('Gyorsajándék gomb: KI')
+    await vi.waitFor(() => expect(toggle.ariaDisabled).toBe('false'))
     updateMobileSendIcon()
     expect(button().title).toBe('Gyorsajándék kikapcsolva')
     button().click()

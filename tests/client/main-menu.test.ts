@@ -138,8 +138,9 @@ test('calls are refused from the one whose conversation was open', async () => {
     return { ok: true }
   })
   $('kvdPelorixConversationIncomingCallsBtn')!.click()
-  await vi.waitFor(() => expect(label('kvdPelorixConversationIncomingCallsBtn')).toMatch(/Réka – BE$/))
-  expect([bence, reka].map((one) => one.my_incoming_calls_from_peer_enabled)).toEqual([0, undefined])
+  await vi.waitFor(() => expect(bence.my_incoming_calls_from_peer_enabled).toBe(0))
+  expect(label('kvdPelorixConversationIncomingCallsBtn')).toMatch(/Réka – BE$/)
+  expect(reka.my_incoming_calls_from_peer_enabled).toBeUndefined()
   const { body } = site.asked('conversation_incoming_calls_set')[0]!
   expect(body).toMatchObject({ conversation_id: bence.id, enabled: 0 })
 })

@@ -19,9 +19,11 @@ import {
   sendIntent,
 } from '../box/composer-guards.ts'
 import { takeOverSend } from './confirmed-sends.ts'
+import { kvdQxIsDesktopWebComposer } from '../box/desktop-mode.ts'
 import { saveEdit } from '../box/edit-mode.ts'
 import { giftContent, giftOf, playOwnGift } from '../box/gift-sending.ts'
 import {
+  focusComposer,
   kvdQxComposerFocusActiveV780,
   kvdQxRestoreSendComposerFocusV797,
   kvdQxSendComposerFocusLeaseActiveV797,
@@ -71,6 +73,8 @@ export async function sendMsg(press?: Event): Promise<void> {
   kvdQxComposerHardClear(item.conversation_id, body, revision)
   clearReply()
   if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-clear')
+  // On the button the next Enter would send another gift.
+  else if (press instanceof MouseEvent && press.detail > 0 && kvdQxIsDesktopWebComposer()) focusComposer()
   // To begin a request takes as long as all the rest: the member sees the row first.
   kvdQxAfterPaintOrTimeoutV685(stopTypingNow)
   if (!stored) return sendDirectly(item, cue)
