@@ -133,9 +133,12 @@ async function press(click: Event): Promise<void> {
 
 function explain(): void {
   kvdPelorixRefreshInstallBtn()
+  // The browser's own words, which are English.
   const problem = trimmed(pageGlobal('__kvdPelorixSwError'))
   const isReady = pageGlobal('__kvdPelorixSwReady') === true
-  const help = kvdPelorixInstallHelpText() + (problem ? ` SW hiba: ${problem}` : isReady ? afterUpdate : '')
+  const help =
+    kvdPelorixInstallHelpText() +
+    (problem ? ' SW hiba: a böngésző nem indította el a háttérprogramot.' : isReady ? afterUpdate : '')
   kvdPelorixSetInstallHelp(help)
   void kvdAlert(help)
 }

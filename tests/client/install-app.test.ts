@@ -45,9 +45,11 @@ test('an offer is good for one question, also when it fails', async () => {
 test('without an offer the member reads where the browser has it, and what the worker lacks', async () => {
   installInstallButton()
   await vi.waitFor(() => expect(fact('SwReady')).toBe(true))
-  ensure.mockRejectedValue(new Error('tele a lemez'))
+  ensure.mockRejectedValue(new Error('Disk full'))
   button().click()
-  await vi.waitFor(() => expect(dialog()).toMatch(/^Chrome\/Edge PC: .* SW hiba: tele a lemez$/))
+  await vi.waitFor(() =>
+    expect(dialog()).toMatch(/^Chrome\/Edge PC: .* SW hiba: a böngésző nem indította el a háttérprogramot\.$/),
+  )
   expect($('kvdPelorixInstallHelp')!.textContent).toBe(dialog())
   expect([fact('SwReady'), ensure.mock.lastCall]).toEqual([false, [true]])
   document.querySelector<HTMLElement>('.kvdPelorixDialogOk')!.click()
