@@ -76,13 +76,17 @@ async function sendBatch(files: readonly File[], conversation: number, replyTo?:
   const batch = mediaBatchNonce()
   const nonces = files.map((_, at) => `${batch}_${at}`)
   for (const nonce of nonces) goingUp.add(nonce)
-  for (const [at, file] of files.entries()) {
-    await kvdQxOfflineQueueMediaFile(file, conversation, reply, '', nonces[at]!)
+  try {
+    for (const [at, file] of files.entries()) {
+      await kvdQxOfflineQueueMediaFile(file, conversation, reply, '', nonces[at]!)
+    }
+    kvdQxChatSoundsV1.sent(cue)
+    if (!isOpen) await guardAsync(() => ask.selectConv(conversation))
+    await sendFilesNow(nonces)
+  } finally {
+    // Whatever happened: from now on the queue sends them.
+    for (const nonce of nonces) goingUp.delete(nonce)
   }
-  kvdQxChatSoundsV1.sent(cue)
-  if (!isOpen) await guardAsync(() => ask.selectConv(conversation))
-  await sendFilesNow(nonces)
-  for (const nonce of nonces) goingUp.delete(nonce)
   repaintQueued(conversation, nonces)
   kvdQxHomeStateChangedV770(30)
 }
