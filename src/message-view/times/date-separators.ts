@@ -8,7 +8,7 @@ import { kvdChatHomeEnabled } from '../../core/model/friend-gate.ts'
 import { page, setText } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxDateDayV1, kvdQxDateSeparatorLabelV1 } from './date-words.ts'
-import { kvdQxNativeScrollingV733 } from '../log/log-scroll.ts'
+import { kvdQxNativeScrollingV733, scrollLogTo, scrollToEnd } from '../log/log-scroll.ts'
 import { isMessageRow, messageRows, type MessageRow } from '../rows/row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from '../rows/runs.ts'
 
@@ -158,7 +158,7 @@ function set(element: Element, attribute: string, value: string): void {
 /** Answers what brings the log back to its end, or the first visible row back to its place on the screen. */
 function rememberPlace(log: HTMLElement, rows: MessageRow[]): () => void {
   if (log.scrollHeight - log.clientHeight - log.scrollTop <= endPx) {
-    return () => (log.scrollTop = Math.max(0, log.scrollHeight - log.clientHeight))
+    return scrollToEnd
   }
   const top = log.getBoundingClientRect().top
   const anchor = rows.find((row) => row.getBoundingClientRect().bottom > top)
@@ -166,7 +166,7 @@ function rememberPlace(log: HTMLElement, rows: MessageRow[]): () => void {
   return () => {
     if (!anchor || anchor.parentElement !== log) return
     const moved = anchor.getBoundingClientRect().top - before
-    if (moved) log.scrollTop = Math.max(0, log.scrollTop + moved)
+    if (moved) scrollLogTo(Math.max(0, log.scrollTop + moved))
   }
 }
 
