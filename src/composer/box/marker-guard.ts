@@ -4,6 +4,7 @@
  */
 import { chat } from '../../core/chat.ts'
 import { page } from '../../core/page.ts'
+import { scrollLogTo } from '../../message-view/log/log-scroll.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
 import { refreshComposer } from './composer-size.ts'
 import { composerInput } from './rich-input.ts'
@@ -122,10 +123,10 @@ export interface DeleteViewportAnchor {
 export function kvdQxRestoreDeleteViewportV604(anchor: DeleteViewportAnchor | null): void {
   if (!anchor || anchor.cid !== chat.current) return
   if (!anchor.anchorMid) {
-    page.log.scrollTop = anchor.top
+    scrollLogTo(anchor.top)
     return
   }
   const row = kvdQxRowByMid(anchor.anchorMid)
   const moved = row ? row.getBoundingClientRect()[anchor.edge] - anchor.pos : 0
-  if (Math.abs(moved) > 0.5) page.log.scrollTop += moved
+  if (Math.abs(moved) > 0.5) scrollLogTo(page.log.scrollTop + moved)
 }
