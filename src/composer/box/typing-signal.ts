@@ -2,7 +2,7 @@
  * Tells the server whether the member is writing in the open conversation: "on" with the first letter, again every
  * few seconds while the writing goes on, "off" after a pause, on a send and when the text is gone.
  */
-import { fresh } from '../../core/wire/api-request.ts'
+import { fresh, headersFor } from '../../core/wire/api-request.ts'
 import { chat } from '../../core/chat.ts'
 import { sinceMs, wait } from '../../core/clock.ts'
 import { inHomeMode, qxPageVisible } from '../../core/page.ts'
@@ -78,7 +78,7 @@ async function send(conversationId: number, typing: boolean, changed: boolean): 
   const address = `?api=typing&conversation_id=${conversationId}&typing=${typing ? 1 : 0}&_=${stamp}`
   try {
     // Until somebody reads its answer, the browser keeps a request open: two a message would end the tab one day.
-    await (await fetch(address, { ...fresh, keepalive: true })).text()
+    await (await fetch(address, { ...fresh, headers: headersFor('typing'), keepalive: true })).text()
   } catch {
     const picture = new Image()
     picture.referrerPolicy = 'same-origin'
