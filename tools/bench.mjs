@@ -11,8 +11,15 @@ const { listRows } = await import('./bench/list.mjs')
 const { conversationRows } = await import('./bench/conversation.mjs')
 const { historyRows } = await import('./bench/history.mjs')
 const { growthRows } = await import('./bench/growth.mjs')
+const { stillnessRows } = await import('./bench/stillness.mjs')
 
-const rooms = { list: listRows, conversation: conversationRows, history: historyRows, growth: growthRows }
+const rooms = {
+  list: listRows,
+  conversation: conversationRows,
+  history: historyRows,
+  growth: growthRows,
+  stillness: stillnessRows,
+}
 const wanted = process.argv.slice(2)
 const times = Number(process.env.BENCH_TIMES || 9)
 

@@ -125,12 +125,25 @@ test('the badge tells what became of a message, and follows the newest request',
   expect(badge()!.dataset.deliveryState).toBe('read')
 })
 
-test('a message that is deleted leaves the badge to the one before it', () => {
+test('a message that is deleted leaves the badge to the one before it', async () => {
   const [first] = addMessages([own(1, { seen }), own(2, { seen })])
   kvdChatGroupIncomingMessages(messageRows())
   expect(first!.hasAttribute('data-status-repeated')).toBe(true)
   addMsg(own(2, { deleted_at: 5, body: '' }))
+  await vi.waitFor(() => expect(first!.hasAttribute('data-status-repeated')).toBe(false))
+})
+
+test('a badge that the next one makes needless goes with the next message, when the rows move anyway', async () => {
+  const [first, second] = addMessages([own(41, { seen }), own(42)])
+  kvdChatGroupIncomingMessages(messageRows())
+  site.answer('seen_status', { ok: true, seen: { 42: seen } })
+  await api('seen_status&ids=42', {}, 'GET')
+  await vi.waitFor(() => expect(second!.dataset.status).toBe('read'))
+  kvdChatGroupIncomingMessages(messageRows())
   expect(first!.hasAttribute('data-status-repeated')).toBe(false)
+  addMsg(own(43, { seen }))
+  kvdChatGroupIncomingMessages(messageRows())
+  expect(first!.hasAttribute('data-status-repeated')).toBe(true)
 })
 
 test('an album has reached those who have all its pictures', () => {

@@ -129,13 +129,15 @@ test('a picture that loads late is followed', async () => {
   await vi.waitFor(() => expect(gap()).toBe(0))
 })
 
-test('the end stays in view when the log loses height, and nothing else does', async () => {
+test('what stands at the lower edge stays there when the log has another height', async () => {
   page.log.style.height = '200px'
   await vi.waitFor(() => expect(gap()).toBe(0))
   await stand(500)
-  page.log.style.height = '100px'
-  await frames()
-  expect(gap()).toBe(600)
+  for (const height of [100, 300]) {
+    page.log.style.height = `${height}px`
+    await frames()
+    expect(gap()).toBe(500)
+  }
 })
 
 test('on a turned device the row that was read stands at the top again', async () => {

@@ -103,7 +103,28 @@ export function installStopwatch() {
     return bottom > log.top && bottom <= log.bottom
   }
 
-  window.stopwatch = { at, answers, next, hear, until, isInView }
+  /**
+   * Follows a message of the log over the frames. The answer tells how many px it has travelled on the screen since, to
+   * and fro.
+   */
+  function follow(selector) {
+    const message = document.querySelector(selector)
+    let top = message.getBoundingClientRect().top
+    let travelled = 0
+    const look = () => {
+      const now = message.getBoundingClientRect().top
+      travelled += Math.abs(now - top)
+      top = now
+      frame = requestAnimationFrame(() => afterTask(look))
+    }
+    let frame = requestAnimationFrame(() => afterTask(look))
+    return () => {
+      cancelAnimationFrame(frame)
+      return Math.round(travelled)
+    }
+  }
+
+  window.stopwatch = { at, answers, next, hear, until, isInView, follow }
 }
 
 /** Ms that the browser needs to put finished markup into an empty log and to lay it out; to parse a text before it. */

@@ -8,7 +8,12 @@ import { guard, guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { build, html } from '../../core/text.ts'
-import { forceLogBottom, kvdQxClearManualBottomHold, kvdQxIsNearBottom } from '../../message-view/log/log-scroll.ts'
+import {
+  forceLogBottom,
+  kvdQxClearManualBottomHold,
+  kvdQxIsNearBottom,
+  scrollLogTo,
+} from '../../message-view/log/log-scroll.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { findRow, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { isConfirmed } from './confirmed-nonces.ts'
@@ -110,7 +115,7 @@ export function kvdQxRenderOfflineQueueForConversation(
   const top = stay ? page.log.scrollTop : 0
   paint(items)
   if (!stay) forceLogBottom(false, true)
-  else if (page.log.scrollTop !== top) page.log.scrollTop = top
+  else scrollLogTo(top)
   return items.length
 }
 

@@ -5,7 +5,10 @@
 import { usedColourMap } from '../../appearance/member-colours.ts'
 import { kvdQxScheduleHydrate } from '../../appearance/row-colours.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
-import { chat } from '../../core/chat.ts'
+import { chat, me } from '../../core/chat.ts'
+import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
+import { same } from '../../core/names.ts'
+import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { page } from '../../core/page.ts'
@@ -46,9 +49,21 @@ export const nextFrame = (): Promise<void> =>
  */
 export async function paintFromDevice(conversation: number): Promise<RowSource> {
   const source = paintFromMemory(conversation) || (await paintArchive(conversation))
-  if (conversation === chat.current && chat.lastId) kvdQxEnsureBlockedNotice()
+  if (conversation === chat.current && chat.lastId) {
+    kvdQxEnsureBlockedNotice()
+    showFirstUnread()
+  }
   if (source) await nextFrame()
   return source
+}
+
+/** The list knows how many are unread. Should it be wrong, the site's answer puts it right. */
+function showFirstUnread(): void {
+  const { unread, last } = chat.currentConv ?? {}
+  if (!num(unread) || num(last?.id) > chat.lastId || kvdPelorixIsIOS()) return
+  const received = [...chat.msgStore.values()].filter(({ sender }) => !same(sender, me()))
+  const newestFirst = received.map(({ id }) => num(id)).sort((one, other) => other - one)
+  scrollToLastSeenOrBottom('first_unread', newestFirst[num(unread) - 1])
 }
 
 function paintFromMemory(conversation: number): RowSource {

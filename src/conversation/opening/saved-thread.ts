@@ -38,7 +38,7 @@ export async function kvdQxOpenSavedThreadV1(
   // The page with the first unread message comes first: nobody who reads the newest is taken back to it later.
   const beginsFarBack = unread > mostNewAtOnce && !kvdPelorixIsIOS()
   const full = !(position && position.lastId > 0) || beginsFarBack
-  const options = { leanOpen: true, openInitial: !resident || beginsFarBack, historySync: true }
+  const options = { leanOpen: true, openInitial: !resident || unread > 0, historySync: true }
   const loaded = await ask.loadMessages(false, full, options)
   if (!full && unread > 0 && id === chat.current && kvdQxCanMarkRead(id)) await kvdQxMarkCachedOpenReadV810(id)
   return loaded

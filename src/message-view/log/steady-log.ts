@@ -37,10 +37,10 @@ const restMs = 150
 /** The row at the top of the log, and the part of it that is above. Unknown while the member scrolls. */
 let place: { mid: string | undefined; above: number } | undefined
 let restTimer = 0
-let width = 0
+let size = { conversation: 0, width: 0, height: 0 }
 
 /** The log has another width, and its rows are not yet back in their place. */
-export const isLogTurning = (): boolean => page.log.offsetWidth !== width
+export const isLogTurning = (): boolean => page.log.offsetWidth !== size.width
 
 /** For every scroll. */
 export function notePlaceSoon(): void {
@@ -57,22 +57,32 @@ function notePlace(): void {
 }
 
 /**
- * Keyboard, composer and window take room from the log. On a turned device all lines break anew, too, and what was read
- * would be far away.
+ * Keyboard, composer and window take room from the log: what stood at its lower edge was being read, and stays there. On
+ * a turned device all lines break anew, too, and what was read would be far away.
  */
 export function keepPlaceWhenResized(): void {
   const keepPlace = () => {
     const isTurned = isLogTurning()
-    width = page.log.offsetWidth
+    const before = size
+    measure()
     // A menu brings the row along that it hangs over.
-    if (!isChatView() || logScroll.isUnderMenu || keepEnd() || !isTurned) return
-    const box = kvdQxRowByMid(place?.mid)?.getBoundingClientRect()
-    if (!box) return
-    const { top } = page.log.getBoundingClientRect()
-    scrollLogTo(page.log.scrollTop + box.top + place!.above * box.height - top)
+    if (!isChatView() || logScroll.isUnderMenu || keepEnd()) return
+    if (isTurned) returnToPlace()
+    else if (before.conversation === chat.current) moveAlong(before.height - size.height)
   }
-  width = page.log.offsetWidth
+  measure()
   new ResizeObserver(keepPlace).observe(page.log, { box: 'border-box' })
+}
+
+function returnToPlace(): void {
+  const box = kvdQxRowByMid(place?.mid)?.getBoundingClientRect()
+  if (!box) return
+  const { top } = page.log.getBoundingClientRect()
+  scrollLogTo(page.log.scrollTop + box.top + place!.above * box.height - top)
+}
+
+function measure(): void {
+  size = { conversation: chat.current, width: page.log.offsetWidth, height: page.log.offsetHeight }
 }
 
 /** How high photos were when they were looked at last. */

@@ -5,7 +5,6 @@
 import { chat } from '../../core/chat.ts'
 import { page } from '../../core/page.ts'
 import { turns } from '../../core/turns.ts'
-import { raf2 } from './after-paint.ts'
 import { isChatView, logScroll, noteScroll, scrollLogTo } from './log-scroll.ts'
 
 const longestMs = 8000
@@ -13,7 +12,7 @@ const longestMs = 8000
 const anchors = turns()
 let release: (() => void) | undefined
 
-/** Answers whether the row can be the anchor; it gets its place after the next paint. */
+/** Answers whether the row can be the anchor. It has its place before the next paint. */
 export function kvdQxScrollUnreadAnchorV752(row: HTMLElement | null | undefined, conversation: number): boolean {
   if (!row || !isChatView() || conversation !== chat.current) return false
   kvdQxCancelUnreadMediaAnchorV752()
@@ -26,9 +25,7 @@ export function kvdQxScrollUnreadAnchorV752(row: HTMLElement | null | undefined,
     isChatView() &&
     row.isConnected &&
     logScroll.qxWantedScrollMode === 'first_unread'
-  raf2(() => {
-    if (isWanted()) hold(row, isWanted)
-  })
+  hold(row, isWanted)
   return true
 }
 

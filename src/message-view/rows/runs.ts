@@ -16,8 +16,17 @@ const facesShown = followers<[readonly MessageRow[]]>()
 export const onFacesShown = facesShown.add
 export const tellFacesShown = facesShown.tell
 
-/** Marks the runs among the rows, given in their order. A separator between two rows ends a run. */
+/** Rows that have been on screen with their marks. */
+const settled = new WeakSet<Element>()
+let newest: MessageRow | undefined
+
+/**
+ * Marks the runs among the rows, given in their order. A separator between two rows ends a run. What a later message
+ * makes needless under an earlier one goes with the next message that comes, since the rows then move anyway.
+ */
 export function kvdChatGroupIncomingMessages(rows: readonly MessageRow[]): void {
+  const moves = rows.at(-1) !== newest
+  newest = rows.at(-1)
   markRuns(rows, 'run', ofOneSender)
   markRuns(
     rows,
@@ -25,17 +34,41 @@ export function kvdChatGroupIncomingMessages(rows: readonly MessageRow[]): void 
     (before, row) => isIncomingUnread(before) && isIncomingUnread(row) && ofOneSender(before, row),
   )
   markRuns(rows, 'story-run', ofOneStory)
-  for (const row of rows) markRepeatedStatus(row)
-  markLastReads()
+  for (const row of rows) markRepeatedStatus(row, moves || !settled.has(row))
+  for (const row of rows) settled.add(row)
+  markLastReads(moves)
   tellFacesShown(rows)
 }
 
-/** Marks an own row when the next one shows the same delivery state. */
-export function markRepeatedStatus(row: Element | null): void {
-  if (!row) return
-  const status = row.getAttribute('data-status')
-  mark(row, 'data-status-repeated', Boolean(status) && row.nextElementSibling?.getAttribute('data-status') === status)
+const changed = new Set<Element>()
+
+/** Several change at once, and how they look together counts. */
+export function statusHasChanged(row: MessageRow): void {
+  if (!changed.size) queueMicrotask(markChanged)
+  changed.add(row)
 }
+
+function markChanged(): void {
+  for (const row of changed) {
+    markRepeatedStatus(row)
+    if (row.previousElementSibling) markRepeatedStatus(row.previousElementSibling)
+  }
+  changed.clear()
+}
+
+/** Marks an own row when the next one tells as much of its delivery. `mayHide`: the row may lose its line now. */
+function markRepeatedStatus(row: Element, mayHide = false): void {
+  const isRepeated = tellsAsMuch(row.nextElementSibling, row.getAttribute('data-status'))
+  if (!isRepeated || mayHide) mark(row, 'data-status-repeated', isRepeated)
+}
+
+/** One that is on its way will soon have been delivered too, but not read. */
+function tellsAsMuch(next: Element | null, status: string | null): boolean {
+  if (!next || !status) return false
+  return status === 'read' ? next.matches('[data-status="read"]') : next.matches(onItsWay)
+}
+
+const onItsWay = '.kvdQxSendPending, .kvdQxOfflinePending, [data-status="sent"], [data-status="delivered"]'
 
 function markRuns(rows: readonly MessageRow[], kind: string, continues: Continues): void {
   let continued = false

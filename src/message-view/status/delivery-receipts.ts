@@ -18,7 +18,7 @@ import { onAnswer, type AnswerFollower } from '../../core/wire/transport.ts'
 import { kvdQxNativeScrollingV733 } from '../log/log-scroll.ts'
 import { dropOldest, isServerId, queueReceipts, receiptAccount, setReceiptAccount } from './receipt-queue.ts'
 import { groupItemIds, messageRows, type MessageRow } from '../rows/row-lookup.ts'
-import { markRepeatedStatus } from '../rows/runs.ts'
+import { statusHasChanged } from '../rows/runs.ts'
 
 const mostStatuses = 4000
 const afterScrollMs = 180
@@ -140,8 +140,7 @@ export function kvdQxDeliveryRenderStatusV1(row: MessageRow, message = row.__kvd
   const state = paintBadge(row, message)
   if ((row.getAttribute('data-status') ?? '') !== state) {
     row.setAttribute('data-status', state)
-    markRepeatedStatus(row)
-    markRepeatedStatus(row.previousElementSibling)
+    statusHasChanged(row)
   }
   return state !== ''
 }

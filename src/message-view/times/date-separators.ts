@@ -8,14 +8,13 @@ import { kvdChatHomeEnabled } from '../../core/model/friend-gate.ts'
 import { page, setText } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxDateDayV1, kvdQxDateSeparatorLabelV1 } from './date-words.ts'
-import { kvdQxNativeScrollingV733, scrollLogTo, scrollToEnd } from '../log/log-scroll.ts'
+import { isAtEnd, kvdQxNativeScrollingV733, scrollToEnd } from '../log/log-scroll.ts'
+import { holdLog } from '../log/steady-log.ts'
 import { isMessageRow, messageRows, type MessageRow } from '../rows/row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from '../rows/runs.ts'
 
 const pauseSeconds = 15 * 60
 const retryWhileScrollingMs = 200
-/** The log counts as being at its end this close to it. */
-const endPx = 4
 
 let observer: MutationObserver | undefined
 let scheduled = false
@@ -74,7 +73,7 @@ export function kvdQxSyncDateSeparatorsV1(root: Element | null, keepPlace = true
   const rows = countedRows()
   let restorePlace: (() => void) | undefined
   const beforeMoving = () => {
-    if (keepPlace) restorePlace ??= rememberPlace(log, rows)
+    if (keepPlace) restorePlace ??= isAtEnd() ? scrollToEnd : holdLog()
   }
   placeSeparators(log, rows, beforeMoving)
   joinRuns(rows)
@@ -153,21 +152,6 @@ function write(separator: HTMLElement, row: MessageRow, seconds: number): void {
 
 function set(element: Element, attribute: string, value: string): void {
   if (element.getAttribute(attribute) !== value) element.setAttribute(attribute, value)
-}
-
-/** Answers what brings the log back to its end, or the first visible row back to its place on the screen. */
-function rememberPlace(log: HTMLElement, rows: MessageRow[]): () => void {
-  if (log.scrollHeight - log.clientHeight - log.scrollTop <= endPx) {
-    return scrollToEnd
-  }
-  const top = log.getBoundingClientRect().top
-  const anchor = rows.find((row) => row.getBoundingClientRect().bottom > top)
-  const before = anchor?.getBoundingClientRect().top ?? 0
-  return () => {
-    if (!anchor || anchor.parentElement !== log) return
-    const moved = anchor.getBoundingClientRect().top - before
-    if (moved) scrollLogTo(Math.max(0, log.scrollTop + moved))
-  }
 }
 
 /** Puts older rows at the top. Whoever does it moves the scroll offset by the growth itself. */

@@ -1,0 +1,65 @@
+/** What one reads stays where it is, whatever the others do. */
+import { expect, test } from 'vitest'
+import { arrive, newGroup, openSite, send, site, soon, type Member } from './members.ts'
+
+openSite()
+
+/** Notes where a message stands in each frame from now on. The answer tells all its places. */
+async function follow({ message }: Member, text: string): Promise<() => Promise<number[]>> {
+  const places = await message(text).evaluateHandle((row) => {
+    const places = new Set<number>()
+    const look = () => {
+      places.add(Math.round(row.getBoundingClientRect().top))
+      requestAnimationFrame(look)
+    }
+    look()
+    return places
+  })
+  return () => places.evaluate((all) => [...all])
+}
+
+test('nothing moves when somebody types or reads', async () => {
+  const bencesOther = await site.signIn('Bence')
+  await newGroup(bencesOther, 'Túra', ...Array.from({ length: 30 }, (_, at) => `Üzenet ${at}`))
+  const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
+  await anna.openConversation('Túra')
+  await anna.write('Mikor indulunk?')
+  await anna.message('Mikor indulunk?').filter({ hasText: 'Kézbesítve' }).waitFor()
+
+  const places = await follow(anna, 'Üzenet 29')
+  await bence.openConversation('Túra')
+  await anna.message('Mikor indulunk?').filter({ hasText: 'Olvasott' }).waitFor()
+  await anna.message('Mikor indulunk?').locator('[data-reader="Bence"]').waitFor()
+  await bence.types('Hatkor')
+  await anna.page.locator('#kvdPelorixTyping', { hasText: 'Bence ír' }).waitFor()
+  await bence.page.locator('#kvdPelorixIn').fill('')
+  await anna.page.locator('#kvdPelorixTyping').waitFor({ state: 'hidden' })
+  expect(await places()).toHaveLength(1)
+})
+
+test('a conversation opens where the unread messages begin, and stays there', async () => {
+  const bencesOther = await site.signIn('Bence')
+  const cid = await newGroup(bencesOther, 'Fotók', ...Array.from({ length: 30 }, (_, at) => `Régi ${at}`))
+  const anna = await arrive('Anna')
+  await anna.openConversation('Fotók')
+  await anna.leaveConversation()
+  await send(bencesOther, cid, ...Array.from({ length: 30 }, (_, at) => `Új ${at}`))
+  await anna.row('Fotók').filter({ hasText: '30' }).waitFor()
+
+  await anna.page.evaluate(() => {
+    const places = new Set<number>()
+    const look = () => {
+      const first = document.querySelector('.kvdPelorixMsg[data-body="Új 0"]')
+      if (first) places.add(Math.round(first.getBoundingClientRect().top))
+      // Once the frame has placed the log.
+      requestAnimationFrame(() => setTimeout(look))
+    }
+    look()
+    Object.assign(window, { places })
+  })
+  const isRead = anna.page.waitForResponse(/mark_read_fast/)
+  await anna.openConversation('Fotók')
+  await isRead
+  await soon(() => anna.isOnScreen('Új 0')).toBe(true)
+  expect(await anna.page.evaluate(() => (window as unknown as { places: Set<number> }).places.size)).toBe(1)
+})
