@@ -10,7 +10,9 @@ export function ignoreSecondTap({ clientX, clientY, timeStamp }: MouseEvent): vo
     // Keys and scripts press nothing by mistake.
     const isTap = event.isTrusted && event.detail > 0
     const isNear = Math.hypot(event.clientX - clientX, event.clientY - clientY) <= nearPx
-    if (!isTap || !isNear || event.timeStamp - timeStamp > soonMs) return
+    if (!isTap) return
+    // Whoever has tapped elsewhere meanwhile comes back on purpose.
+    if (!isNear || event.timeStamp - timeStamp > soonMs) return over.abort()
     event.preventDefault()
     event.stopImmediatePropagation()
   }
