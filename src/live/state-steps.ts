@@ -10,11 +10,12 @@ import { updateAvatarMenuPreview } from '../core/model/avatars.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxObserveConversationCutoffsV766 } from '../core/model/clear-cutoffs.ts'
 import { kvdQxSilenceCallEndUnreadV131 } from '../core/model/conversations.ts'
-import { friendGate, kvdQxStateCacheOwns } from '../core/model/friend-gate.ts'
+import { friendGate } from '../core/model/friend-gate.ts'
 import { guard } from '../core/guard.ts'
-import { aliasName, kvdAliasMsg } from '../core/names.ts'
+import { aliasName, kvdAliasMsg, same } from '../core/names.ts'
 import { kvdQxNormalizeProfileAvatarsV720 } from '../core/model/profile-avatars.ts'
 import { kvdQxPublishStateVRoot } from '../core/model/publish-state.ts'
+import { page } from '../core/page.ts'
 import { KVDPelorixRealtime } from '../core/wire/realtime-channel.ts'
 import type { Conversation, NameMap, State } from '../core/records.ts'
 import { leaveToOtherMember } from '../core/wire/session-end.ts'
@@ -29,7 +30,7 @@ import { showState } from './state-views.ts'
  * the copy that the device had kept.
  */
 export function applyState(state: State, listFromDevice: boolean): void {
-  if (!kvdQxStateCacheOwns(state)) return leaveToOtherMember()
+  if (isForOther(state)) return leaveToOtherMember()
   const before = chat.state
   stateLoad.qxStateFingerprintV661 = state.state_fingerprint ?? ''
   stateLoad.qxStateProbe = state.state_probe ?? ''
@@ -37,6 +38,12 @@ export function applyState(state: State, listFromDevice: boolean): void {
   friendGate.kvdChatFriendAwaitingState = false
   for (const follow of followers) guard(() => follow(state))
   showState({ before, listFromDevice, renamed: aliases(before) !== aliases(state) })
+}
+
+/** A page that names nobody is for whoever is signed in. */
+function isForOther({ me }: State): boolean {
+  const { adminName } = page.panel.dataset
+  return Boolean(me && adminName) && !same(me, adminName)
 }
 
 /** One that fails costs the member its own subject, not the list. */
