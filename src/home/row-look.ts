@@ -97,6 +97,19 @@ export function lookOf(conversation: Conversation, place: RowPlace = 'list', rin
 /** Equal texts, equal rows, as long as `sharedLook` is the same. */
 export const signatureOf = (look: RowLook): string => JSON.stringify(look)
 
+let look: unknown
+let lookNumber = 0
+
+/** A number that changes with everything that may show in any row: names, pictures, whether the server is reached. */
+export function sharedLook(): number {
+  const { profiles, display_names: names, name_aliases: aliases, admins } = chat.state ?? {}
+  const isOffline = kvdQxIsDefinitelyOfflineV537()
+  const now = [profiles, names, aliases, admins, isOffline, kvdChatFriendConnectionUnverified()]
+  if (!isAlike(look, now)) lookNumber++
+  look = now
+  return lookNumber
+}
+
 const marksOf = (c: Conversation): RowMark[] =>
   [
     c.my_is_pinned && 'pinned',
@@ -134,17 +147,4 @@ function readersOf(conversation: Conversation): string[] {
   const { last, seen } = conversation
   if (!last || !seen?.length || !kvdQxShouldShowSeenForMessage(last, conversation)) return []
   return others(seen.map(({ name }) => name)).slice(0, mostReaders)
-}
-
-let look: unknown
-let lookNumber = 0
-
-/** A number that changes with everything that may show in any row: names, pictures, whether the server is reached. */
-export function sharedLook(): number {
-  const { profiles, display_names: names, name_aliases: aliases, admins } = chat.state ?? {}
-  const isOffline = kvdQxIsDefinitelyOfflineV537()
-  const now = [profiles, names, aliases, admins, isOffline, kvdChatFriendConnectionUnverified()]
-  if (!isAlike(look, now)) lookNumber++
-  look = now
-  return lookNumber
 }
