@@ -1,7 +1,8 @@
 /**
  * Copies the conversations that the member opens into the archive, one after another, while the page has nothing
- * better to do: what is newer than the copy first, then older pages back to the first message. Each run goes on where
- * the last one stopped, and a copy that is complete costs no request. Inside the phone app nothing is copied ahead.
+ * better to do: what is newer than the copy first, then older pages, until some thousand messages are there. Whoever
+ * reads on further up loads what is older then. Each run goes on where the last one stopped, and a copy that holds
+ * enough costs no request. Inside the phone app nothing is copied ahead.
  */
 import {
   kvdQxConversationClearAcceptsV766,
@@ -26,7 +27,9 @@ import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from './local-owner
 
 const KVD_QXCHAT_ARCHIVE_PAGE_V741 = 320
 const smallestPage = 20
-const mostPages = { forward: 200, backward: 500 }
+const mostPagesForward = 200
+/** Hardly anybody reads back so far, and a large group has a hundred times as many. */
+const enoughMessages = 3000
 
 const shortestDelayMs = 1200
 const pauseMs = { forward: 90, backward: 120, conversation: 420 }
@@ -121,7 +124,7 @@ export async function kvdQxArchiveSyncConversationV741(cid: number): Promise<boo
   const isValid = () => kvdQxHistoryOwnerAllowedV1(owner) && kvdQxConversationClearAcceptsV766(clear)
   const coverage = (await kvdQxArchiveGetMetaV741(cid)) ?? emptyRecord(owner, cid)
   if (!isValid()) return false
-  if (coverage.complete && coverage.maxId >= num(conversationById(cid)?.last?.id)) return true
+  if (holdsEnough(coverage) && coverage.maxId >= num(conversationById(cid)?.last?.id)) return coverage.complete === 1
 
   const run = { coverage, clear, isValid }
   const reached = (await copyNewer(run)) && (await copyNewest(run)) && (await copyOlder(run))
@@ -130,10 +133,12 @@ export async function kvdQxArchiveSyncConversationV741(cid: number): Promise<boo
   return coverage.complete === 1
 }
 
+const holdsEnough = ({ complete, count }: ThreadRecord): boolean => complete === 1 || count >= enoughMessages
+
 /** Each step answers false when the run is over; a page that fails only ends the step. */
 async function copyNewer(run: Run): Promise<boolean> {
   const { coverage } = run
-  for (let page = 0; coverage.maxId > 0 && page < mostPages.forward; page++) {
+  for (let page = 0; coverage.maxId > 0 && page < mostPagesForward; page++) {
     const answer = await kvdQxArchiveFetchPageV741(coverage.cid, { after: coverage.maxId })
     if (!run.isValid()) return false
     const messages = answer.ok ? messagesOf(answer) : []
@@ -157,7 +162,7 @@ async function copyNewest(run: Run): Promise<boolean> {
 
 async function copyOlder(run: Run): Promise<boolean> {
   const { coverage } = run
-  for (let page = 0; !coverage.complete && coverage.minId > 0 && page < mostPages.backward; page++) {
+  while (!holdsEnough(coverage) && coverage.minId > 0) {
     const oldest = coverage.minId
     const answer = await kvdQxArchiveFetchPageV741(coverage.cid, { before: oldest })
     if (!run.isValid()) return false
@@ -166,7 +171,7 @@ async function copyOlder(run: Run): Promise<boolean> {
     await keep(run, answer, messages)
     if (!messages.length || !answer.has_more_before) coverage.complete = 1
     if (coverage.minId >= oldest) break
-    if (!coverage.complete) await idle(pauseMs.backward)
+    if (!holdsEnough(coverage)) await idle(pauseMs.backward)
   }
   return true
 }

@@ -225,6 +225,17 @@ describe('the copy of a conversation', () => {
     expect((await kept()).at(-1)).toBe(705)
   })
 
+  test('ends after some thousand messages, and then costs only what is new', async () => {
+    server.add(5000)
+    chat.state!.conversations[0]!.last = server.messages.at(-1)!
+    expect(await kvdQxArchiveSyncConversationV741(1)).toBe(false)
+    const { minId } = (await kvdQxArchiveGetMetaV741(1))!
+    expect(minId).toBeGreaterThan(1500)
+    site.requests = []
+    expect(await kvdQxArchiveSyncConversationV741(1)).toBe(false)
+    expect(plain()).toEqual([])
+  })
+
   test('can be read to its beginning without a network', async () => {
     server.visibility = ''
     server.add(200)

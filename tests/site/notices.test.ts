@@ -60,6 +60,17 @@ test('its owner lets members in, to read or to write', async () => {
   await bence.api('mark_read_fast', { ...of, consume_all: 1 })
   expect(await device.next('seen')).toMatchObject({ cid: room.id })
 
+  // Each has very many readers: an opening brings those of what it shows first, the newest and the first unread one.
+  for (let n = 0; n < 60; n++) await halvo.api('send', { ...of, body: `${n}.` })
+  await bence.api('mark_read_fast', { ...of, consume_all: 1 })
+  const opening = { ...of, lean: 1, open_anchor: 1, content_sync: 1 }
+  const { messages, first_unread_id } = await anna.api('messages', opening)
+  const withReaders = messages.filter(({ seen }: { seen?: unknown }) => seen)
+  expect(withReaders.map(({ id }: { id: number }) => id)).toEqual(
+    expect.arrayContaining([first_unread_id, messages.at(-1).id]),
+  )
+  expect(withReaders.length).toBeLessThan(messages.length / 2)
+
   // What an editor sends that never loaded.
   expect(await halvo.api('conversation_visibility_set', { ...of, view: [], write: [] })).toMatchObject({ ok: false })
   await halvo.api('conversation_visibility_set', { ...of, view: ['Halvo', 'Anna'], write: [] })

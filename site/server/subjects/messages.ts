@@ -14,6 +14,7 @@ import { firstUnreadId, markRead, noteReadings, unreadAmong, unreadCount } from 
 import { flag, int, text } from '../ground/fields.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { memberNames } from '../members/members.ts'
 import { giftFields } from './gifts.ts'
 
 export const messages: Subject = {
@@ -130,8 +131,9 @@ function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Requ
   const marksRead = fromClient && flag(fields, 'mark_read') && !flag(fields, 'archive_sync')
   const newlyRead = marksRead ? markRead(site, caller, place) : 0
 
-  const messages = messageRecords(site, page.rows, { lean: lean === 1 })
-  if (lean && isOpening) addShownMarks(site, messages, place.type === 'common' ? undefined : caller.name)
+  const isArchive = flag(fields, 'archive_sync')
+  const messages = messageRecords(site, page.rows, { lean: lean === 1 || isArchive === 1 })
+  if (isArchive || (lean && isOpening)) addShownMarks(site, messages, place, firstUnread)
   for (const message of messages) message.was_unread_for_me = wasUnread.has(message.id) ? 1 : 0
   const newest = lastMessageId(db, place)
   return {
@@ -170,12 +172,31 @@ function currentPlace(site: Site, caller: Caller, fields: Request['fields']): Pl
   return placeOf(site, caller, place.id)
 }
 
-/** Faces and reactions stand under messages, and would move them if they came after the first rows. */
-function addShownMarks({ db }: Site, messages: MessageRecord[], sender?: string): void {
+/**
+ * Faces and reactions stand under messages, and would move them if they came after the first rows. Everybody else's
+ * readers are never shown, but for the website's notices.
+ */
+function addShownMarks({ db }: Site, messages: MessageRecord[], place: Place, firstUnread: number): void {
   const idsOf = (some: MessageRecord[]) => some.map(({ id }) => id)
-  const seen = seenOf(db, idsOf(messages.filter((message) => !sender || message.sender === sender)))
+  const own = memberNames(db).get(place.member_id)
+  const withReaders =
+    place.type === 'common' ? seenFirst(messages, firstUnread) : messages.filter(({ sender }) => sender === own)
+  const seen = seenOf(db, idsOf(withReaders))
   const reactions = reactionsOf(db, idsOf(messages))
   for (const message of messages) {
     Object.assign(message, { seen: seen.get(message.id), reactions: reactions.get(message.id) })
   }
+}
+
+/** More than the screen of a phone holds. */
+const screenful = 12
+
+/**
+ * An opening shows the first unread message, or else the newest. Each notice has hundreds of readers: clients ask for
+ * those of the others when they come on screen.
+ */
+function seenFirst(messages: MessageRecord[], firstUnread: number): MessageRecord[] {
+  const at = messages.findIndex(({ id }) => id === firstUnread)
+  const unread = at < 0 ? [] : messages.slice(Math.max(0, at - screenful / 2), at + screenful)
+  return [...new Set([...unread, ...messages.slice(-screenful)])]
 }

@@ -7,6 +7,7 @@ import { hydration, kvdQxHydrateNewMessagesOnly, putOffHydrationWhile } from '..
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
+import { isWebNotifyConversation } from '../../core/model/conversations.ts'
 import { page } from '../../core/page.ts'
 import {
   afterScroll,
@@ -234,7 +235,8 @@ async function kvdQxFlushDeferredAfterScrollV737(): Promise<void> {
   if (conversation !== chat.current) return
   if (owed.bottomOf === conversation) forceLogBottom(false, true)
   scroll.tell((follower) => follower.rests?.(conversation))
-  if (owed.seen) void refreshSeenStatusFast(true)
+  // The readers of the website's notices are asked for as they come on screen.
+  if (owed.seen || isWebNotifyConversation(chat.currentConv)) void refreshSeenStatusFast(true)
   if (!hydration.kvdQxDeferredHydrateV737) return
   hydration.kvdQxDeferredHydrateV737 = false
   kvdQxHydrateNewMessagesOnly()

@@ -34,6 +34,15 @@ export function messageRows(): MessageRow[] {
   return rows
 }
 
+/** Those of which the member sees something. */
+export function rowsOnScreen(): MessageRow[] {
+  const { top, bottom } = page.log.getBoundingClientRect()
+  return messageRows().filter((row) => {
+    const place = row.getBoundingClientRect()
+    return place.bottom > top && place.top < bottom
+  })
+}
+
 const onlyDigits = (id: unknown): string => {
   const text = String(id ?? '').trim()
   return /^\d+$/.test(text) ? text : ''

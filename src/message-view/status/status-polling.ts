@@ -17,6 +17,7 @@ import {
   groupItemIds,
   kvdQxRecentMessageRowsV737,
   kvdQxRowStatusMessageIdV752,
+  rowsOnScreen,
   type MessageRow,
 } from '../rows/row-lookup.ts'
 import { updateSeen } from './seen-avatars.ts'
@@ -81,12 +82,13 @@ export async function refreshSeenStatusFast(force = false): Promise<void> {
 }
 
 /**
- * The newest messages on screen and those that they quote; when these are too many, the quoted and the newest stay. Of
- * an own album all pictures count: it has arrived when each of them has.
+ * The newest messages of the log and those that they quote; when these are too many, the quoted and the newest stay. Of
+ * an own album all pictures count: it has arrived when each of them has. The website's notices have hundreds of readers
+ * each: there only what is on screen counts.
  */
 function statusIds(): number[] {
   const everybodys = isWebNotifyConversation(chat.currentConv)
-  const rows = kvdQxRecentMessageRowsV737(mostIds)
+  const rows = everybodys ? rowsOnScreen() : kvdQxRecentMessageRowsV737(mostIds)
   const shown = rows.flatMap((row) => idsOf(row, everybodys || row.classList.contains('mine')))
   const quoted = rows.map((row) => num(row.querySelector<HTMLElement>('.kvdPelorixReplyQuote')?.dataset.replyMid))
   const newestFirst = new Set([...shown, ...quoted].filter((id) => id > 0).reverse())
