@@ -147,6 +147,20 @@ describe('new messages', () => {
     for (const fields of rest) expect(fields).toMatchObject({ snapshot_ceiling: '990', mark_read: '0' })
   })
 
+  test('leave the log short for whoever follows them for hours', async () => {
+    add(...some(1, 50))
+    await loadMessages(false, true, firstLoad)
+    await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
+    for (let last = 70; last <= 250; last += 20) {
+      add(...some(last - 19, last))
+      await loadMessages(false, false)
+      await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
+    }
+    await vi.waitFor(() => expect(shown().length).toBeLessThan(160))
+    expect(shown()).toEqual(ids(shown()[0]!, 250))
+    expect(kvdQxLogBottomGap()).toBe(0)
+  })
+
   test('take their place among what is there, and the notice that one may not write stays last', async () => {
     chat.currentConv!.my_can_write = 0
     add(message(1), message(2, { created_at: now() }))

@@ -7,6 +7,7 @@ import type { LoadOptions } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import type { ApiResult, Message } from '../../core/records.ts'
 import { num, trimmed } from '../../core/text.ts'
+import { isAtEnd, kvdQxNativeScrollingV733 } from '../../message-view/log/log-scroll.ts'
 import { groupItemIds, kvdQxOldestVisibleMessageId } from '../../message-view/rows/row-lookup.ts'
 import { confirmedRows, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { kvdQxArchivePutManyV741, type PutOptions } from '../../store/archive-put.ts'
@@ -16,7 +17,7 @@ import {
   kvdQxThreadHistoryVersionV1,
   type HistoryPosition,
 } from '../../store/history-record.ts'
-import { cacheNewest, endsEarly } from './log-window.ts'
+import { cacheNewest, endsEarly, trimLog } from './log-window.ts'
 import { loadAgainAfterThis, messageLoad } from '../loading/message-load.ts'
 import { kvdQxFillShortThreadHistoryV1, olderHistory } from './older-rows.ts'
 import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
@@ -197,6 +198,8 @@ async function keep(
 ): Promise<void> {
   await kvdQxArchivePutManyV741(scope.cid, applied, save)
   if (full && save.position && answer.has_more_before) kvdQxFillShortThreadHistoryV1(scope)
+  // Whoever follows a lively conversation for hours never scrolls.
+  if (kvdQxThreadHistoryOwnsV1(scope) && isAtEnd() && !kvdQxNativeScrollingV733()) trimLog()
 }
 
 /** Whether the open conversation lacks something of a version. `rewind`: also when the version is an older one. */
