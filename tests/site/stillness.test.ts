@@ -37,6 +37,20 @@ test('nothing moves when somebody types or reads', async () => {
   expect(await places()).toHaveLength(1)
 })
 
+test('a short conversation stands at the message box, also where the browser aligns no blocks', async () => {
+  await newGroup(await site.signIn('Bence'), 'Rövid', 'Szia', 'Itt vagyok')
+  const anna = await arrive('Anna')
+  const lastBottom = () =>
+    anna.page.locator('#kvdPelorixLog').evaluate((log) => log.lastElementChild!.getBoundingClientRect().bottom)
+  await anna.openConversation('Rövid')
+  const bottom = await lastBottom()
+  expect(bottom).toBeGreaterThan(700)
+  await anna.leaveConversation()
+  await anna.page.addStyleTag({ content: '#kvdPelorixLog { align-content: normal !important }' })
+  await anna.openConversation('Rövid')
+  await soon(lastBottom).toBe(bottom)
+})
+
 test('a conversation opens where the unread messages begin, and stays there', async () => {
   const bencesOther = await site.signIn('Bence')
   const cid = await newGroup(bencesOther, 'Fotók', ...Array.from({ length: 30 }, (_, at) => `Régi ${at}`))

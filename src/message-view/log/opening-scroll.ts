@@ -37,8 +37,19 @@ export function scrollToLastSeenOrBottom(mode: ScrollMode, firstUnreadId = 0): b
 
 /** Pictures get their height when they load, and faces appear below what was read. */
 const growth = new ResizeObserver(() => {
-  if (isChatView() && stoodAtEnd() && !kvdQxNativeScrollingV733()) scrollToEnd()
+  if (!isChatView()) return
+  bringDown()
+  if (stoodAtEnd() && !kvdQxNativeScrollingV733()) scrollToEnd()
 })
+
+/** A short conversation stands at the composer. Browsers of before 2024 can't align the content of a block. */
+function bringDown(): void {
+  const { log } = page
+  const last = log.lastElementChild
+  if (!last || log.scrollHeight > log.clientHeight || log.classList.contains('is-column')) return
+  const below = log.getBoundingClientRect().bottom - last.getBoundingClientRect().bottom
+  if (below > parseFloat(getComputedStyle(log).paddingBottom) + 1) log.classList.add('is-column')
+}
 
 /** The newest message stays in view while rows grow, for as long as the log stands at its end. */
 export function stayAtEnd(): void {
