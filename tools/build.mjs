@@ -1,12 +1,27 @@
 // Bundles the client, the page's own modules, the service worker and the server into build/.
 import { createHash } from 'node:crypto'
-import { cpSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  accessSync,
+  chmodSync,
+  constants,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import * as esbuild from 'esbuild'
 import { root } from './setup.mjs'
 
-const out = join(root, 'build')
+/** The newest build that is whole. */
+export const finished = join(root, 'build')
 
 const browser = {
   bundle: true,
@@ -64,7 +79,7 @@ const storyCamera = [
 const storyCameraFolder = 'assets/modules/story-camera-v1'
 
 /** One entry a bundle. Scripts are classic ones: the client finds its own address by the script element. */
-const bundles = [
+const bundlesIn = (out) => [
   {
     ...browser,
     format: 'esm',
@@ -72,24 +87,26 @@ const bundles = [
     chunkNames: 'shared_[hash]',
     loader: { '.svg': 'text' },
     entryPoints: ['src/main.ts', 'src/later.ts'],
-    outdir: 'build/client',
-    plugins: [{ name: 'scripts', setup: (run) => run.onEnd(({ errors }) => errors.length || writeClient()) }],
+    outdir: `${out}/client`,
+    plugins: [
+      { name: 'scripts', setup: (run) => run.onEnd(({ errors }) => (errors.length ? null : writeClient(out))) },
+    ],
   },
-  { ...pageSheet, entryPoints: ['src/styles.css'], outfile: 'build/assets/app.css' },
-  { ...pageSheet, entryPoints: ['src/later.css'], outfile: 'build/assets/later.css' },
-  { ...pageSheet, entryPoints: ['site/page/login.css'], outfile: 'build/assets/login.css' },
+  { ...pageSheet, entryPoints: ['src/styles.css'], outfile: `${out}/assets/app.css` },
+  { ...pageSheet, entryPoints: ['src/later.css'], outfile: `${out}/assets/later.css` },
+  { ...pageSheet, entryPoints: ['site/page/login.css'], outfile: `${out}/assets/login.css` },
   {
     ...browser,
     format: 'iife',
     loader: { '.svg': 'text' },
     entryPoints: ['site/page/modules/main.ts'],
-    outfile: 'build/assets/page.js',
+    outfile: `${out}/assets/page.js`,
   },
   {
     ...browser,
     format: 'iife',
     entryPoints: ['site/page/modules/profile-avatar-cropper.ts'],
-    outfile: 'build/assets/modules/profile-avatar-cropper.js',
+    outfile: `${out}/assets/modules/profile-avatar-cropper.js`,
   },
   {
     ...browser,
@@ -98,36 +115,36 @@ const bundles = [
     chunkNames: 'shared-[hash]',
     loader: { '.svg': 'text' },
     entryPoints: storyCamera.map((path) => ({ in: `src/story-camera/${path}.ts`, out: basename(path) })),
-    outdir: `build/${storyCameraFolder}`,
+    outdir: `${out}/${storyCameraFolder}`,
   },
-  { ...sheet, entryPoints: ['src/story-camera/*.css'], outdir: `build/${storyCameraFolder}` },
+  { ...sheet, entryPoints: ['src/story-camera/*.css'], outdir: `${out}/${storyCameraFolder}` },
   {
     ...browser,
     format: 'esm',
     entryPoints: ['site/vision/main.ts'],
-    outfile: `build/${storyCameraFolder}/vision/vision_bundle.js`,
+    outfile: `${out}/${storyCameraFolder}/vision/vision_bundle.js`,
   },
   {
     ...browser,
     format: 'iife',
     entryPoints: ['src/story-camera/stickers/cut-out-worker.ts'],
-    outfile: 'build/assets/modules/sticker-model-4/worker.js',
+    outfile: `${out}/assets/modules/sticker-model-4/worker.js`,
   },
   {
     ...browser,
     format: 'iife',
     entryPoints: ['src/story-camera/controls.ts'],
-    outfile: `build/${storyCameraFolder}/controls.js`,
+    outfile: `${out}/${storyCameraFolder}/controls.js`,
   },
   {
     ...browser,
     format: 'iife',
     loader: { '.css': 'text' },
     entryPoints: ['site/phone/phone.ts'],
-    outfile: 'build/assets/phone.js',
+    outfile: `${out}/assets/phone.js`,
   },
-  { ...browser, format: 'iife', entryPoints: ['site/worker/service-worker.ts'], outfile: 'build/worker.js' },
-  { ...browser, format: 'iife', entryPoints: ['src/core/loaders/main.ts'], outfile: 'build/app-pages.js' },
+  { ...browser, format: 'iife', entryPoints: ['site/worker/service-worker.ts'], outfile: `${out}/worker.js` },
+  { ...browser, format: 'iife', entryPoints: ['src/core/loaders/main.ts'], outfile: `${out}/app-pages.js` },
   {
     bundle: true,
     platform: 'node',
@@ -139,7 +156,7 @@ const bundles = [
     absWorkingDir: root,
     loader: { '.svg': 'text' },
     entryPoints: ['site/server/main.ts'],
-    outfile: 'build/server.mjs',
+    outfile: `${out}/server.mjs`,
   },
 ]
 
@@ -147,7 +164,7 @@ const bundles = [
  * Makes the client's two classic scripts of its modules. What both use lies in app.js, which hands it to later.js in a
  * variable named after its content: scripts of different releases don't find each other, and the second does nothing.
  */
-async function writeClient() {
+async function writeClient(out) {
   const modules = join(out, 'client')
   const later = readFileSync(join(modules, 'later.js'), 'utf8')
   const [, names, shared] = /import\s*{([^}]*)}\s*from\s*"\.\/(shared_\w+)\.js"/.exec(later)
@@ -157,7 +174,7 @@ async function writeClient() {
     ...script,
     stdin: { contents: `import './main.js'; export {${offered}} from './${shared}.js'`, resolveDir: modules },
     globalName: shared,
-    outfile: 'build/assets/app.js',
+    outfile: `${out}/assets/app.js`,
   })
   const fromApp = {
     name: 'from app.js',
@@ -168,7 +185,7 @@ async function writeClient() {
   }
   const entryPoints = [join(modules, 'later.js')]
   const onlyWithApp = { banner: { js: `window.${shared}&&function(){` }, footer: { js: '}()' } }
-  await esbuild.build({ ...script, ...onlyWithApp, entryPoints, plugins: [fromApp], outfile: 'build/assets/later.js' })
+  await esbuild.build({ ...script, ...onlyWithApp, entryPoints, plugins: [fromApp], outfile: `${out}/assets/later.js` })
 }
 
 /** Runs the networks of site/vision. Of the package's variants this one works in every browser. */
@@ -187,46 +204,94 @@ const copies = {
   [`node_modules/@litertjs/core/${interpreter}.wasm`]: `${storyCameraFolder}/vision/${interpreter}.wasm`,
 }
 
+/** Builds beside the last build and takes its place at the end: one that fails, or ends early, leaves it as it is. */
 export async function build() {
-  rmSync(out, { recursive: true, force: true })
-  copyFiles()
-  await Promise.all(bundles.map((options) => esbuild.build(options)))
+  const out = mkdtempSync(join(root, 'build-'))
+  const clear = () => rmSync(out, { recursive: true, force: true })
+  process.once('exit', clear)
+  copyFiles(out)
+  const bundles = await Promise.allSettled(bundlesIn(out).map((options) => esbuild.build(options)))
   // Its helper would take more memory than the site, for as long as that runs.
   await esbuild.stop()
-  writeRelease()
+  // What is wrong has been told already.
+  if (bundles.some(({ status }) => status === 'rejected')) process.exit(1)
+  writeRelease(out)
+  writeFileSync(join(out, sourcesFile), sourcesHash())
+  // Others have to read it who only run the site.
+  chmodSync(out, 0o755)
+  const last = `${out}-last`
+  if (existsSync(finished)) renameSync(finished, last)
+  renameSync(out, finished)
+  rmSync(last, { recursive: true, force: true })
+  process.off('exit', clear)
 }
 
-/** Builds again as files are saved; `changed` runs after every round that worked. */
-export async function watch(changed) {
-  rmSync(out, { recursive: true, force: true })
-  copyFiles()
-  let timer
-  const afterwards = {
-    name: 'afterwards',
-    setup: (run) =>
-      run.onEnd(({ errors }) => {
-        clearTimeout(timer)
-        if (!errors.length) timer = setTimeout(() => (writeRelease(), changed()), 150)
-      }),
+/** Whoever starts the site as it was built needs no right to write here. */
+export async function ensureBuild() {
+  const builtOf = join(finished, sourcesFile)
+  if (existsSync(builtOf) && readFileSync(builtOf, 'utf8') === sourcesHash()) return
+  try {
+    accessSync(root, constants.W_OK)
+  } catch {
+    console.error(
+      `The chat has changed, and may not write here. Run this as the owner of ${root}: node tools/build.mjs`,
+    )
+    process.exit(1)
   }
+  await build()
+}
+
+/** Builds again as files are saved; `changed` gets the folder after every round that worked. */
+export async function watch(changed) {
+  const out = join(root, 'build-watched')
+  rmSync(out, { recursive: true, force: true })
+  copyFiles(out)
+  let timer
+  const bundles = bundlesIn(out)
+  const broken = new Set(bundles)
   for (const options of bundles) {
+    const afterwards = {
+      name: 'afterwards',
+      setup: (run) =>
+        run.onEnd(({ errors }) => {
+          clearTimeout(timer)
+          if (errors.length) broken.add(options)
+          else broken.delete(options)
+          if (!broken.size) timer = setTimeout(() => (writeRelease(out), changed(out)), 150)
+        }),
+    }
     const plugins = [...(options.plugins ?? []), afterwards]
     ;(await esbuild.context({ ...options, plugins })).watch()
   }
 }
 
-function copyFiles() {
+function copyFiles(out) {
   mkdirSync(out, { recursive: true })
   for (const [from, to] of Object.entries(copies)) cpSync(join(root, from), join(out, to), { recursive: true })
 }
 
 /** The release tag names the files that the page loads: same files, same tag, on every machine. */
-function writeRelease() {
+function writeRelease(out) {
   const hash = createHash('sha256')
   const assets = join(out, 'assets')
   for (const name of readdirSync(assets, { recursive: true }).sort())
     if (/\.(js|css)$/.test(name)) hash.update(name).update(readFileSync(join(assets, name)))
   writeFileSync(join(out, 'release.txt'), `chat-web-${hash.digest('hex').slice(0, 12)}`)
+}
+
+const sourcesFile = 'sources.txt'
+
+/** Stands for everything that a build is made of. */
+function sourcesHash() {
+  const hash = createHash('sha256')
+  const folders = ['src', 'site', 'art'].flatMap((folder) =>
+    readdirSync(join(root, folder), { recursive: true }).map((name) => join(folder, name)),
+  )
+  for (const name of [...folders, 'tools/build.mjs', 'package-lock.json'].sort()) {
+    const path = join(root, name)
+    if (statSync(path).isFile()) hash.update(name).update(readFileSync(path))
+  }
+  return hash.digest('hex')
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await build()

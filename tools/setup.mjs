@@ -8,6 +8,7 @@ export const root = fileURLToPath(new URL('..', import.meta.url))
 
 /** Installs the packages of the lock file when they are missing or older than it. */
 export function ensurePackages() {
+  ensureNode()
   const installed = join(root, 'node_modules/.package-lock.json')
   if (existsSync(installed) && sameVersions(installed, join(root, 'package-lock.json'))) return
   console.log('Installing packages …')
@@ -17,6 +18,13 @@ export function ensurePackages() {
     shell: process.platform === 'win32',
   })
   if (npm.status !== 0) process.exit(npm.status ?? 1)
+}
+
+/** Some packages are modules that are loaded as if they were none: older releases install them, and fail with them. */
+function ensureNode() {
+  if (process.features.require_module) return
+  console.error(`The chat needs Node.js 20.19, 22.12 or newer; this is ${process.version}.`)
+  process.exit(1)
 }
 
 function sameVersions(installed, wanted) {

@@ -4,27 +4,30 @@ import { join } from 'node:path'
 import { ensurePackages, root } from './setup.mjs'
 
 ensurePackages()
-const { build, watch } = await import('./build.mjs')
+const { ensureBuild, finished, watch } = await import('./build.mjs')
 
 let server
-function serve() {
-  server = fork(join(root, 'build/server.mjs'), { cwd: root, execArgv: ['--enable-source-maps'] })
+function serve(folder) {
+  const env = { ...process.env, CHAT_BUILD: folder }
+  server = fork(join(folder, 'server.mjs'), { cwd: root, env, execArgv: ['--enable-source-maps'] })
   server.on('exit', (code) => {
     // Without a code something has killed it: whoever watches over the site must hear of that.
     if (!server.replaced) process.exit(code ?? 1)
   })
 }
 
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => (server ? server.kill(signal) : process.exit(1)))
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => (server ? server.kill(signal) : process.exit(1)))
+}
 
 if (process.argv.includes('--watch')) {
-  await watch(() => {
-    if (!server) return serve()
+  await watch((folder) => {
+    if (!server) return serve(folder)
     server.replaced = true
-    server.once('exit', serve)
+    server.once('exit', () => serve(folder))
     server.kill('SIGTERM')
   })
 } else {
-  await build()
-  serve()
+  await ensureBuild()
+  serve(finished)
 }

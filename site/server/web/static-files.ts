@@ -3,6 +3,7 @@
  * kept; an address that names the release may be kept by browsers for ever.
  */
 import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { join, normalize, sep } from 'node:path'
 import { promisify } from 'node:util'
@@ -49,14 +50,16 @@ const revalidated = 'no-cache'
 
 export function installStaticFiles(app: FastifyInstance, settings: Settings): void {
   const assets = join(settings.buildFolder, 'assets')
+  const programs = readPrograms(assets)
   const packed = new Map<string, Promise<Packed>>()
 
   /** The file in all its forms; made anew only after the file itself changed. */
   async function packedFile(path: string): Promise<Packed> {
-    const changedAt = (await stat(path)).mtimeMs
+    const program = programs.get(path)
+    const changedAt = program ? 0 : (await stat(path)).mtimeMs
     const known = packed.get(path)
     if (known && (await known).changedAt === changedAt) return known
-    const packing = pack(path, changedAt)
+    const packing = pack(program ?? (await readFile(path)), changedAt)
     packed.set(path, packing)
     packing.catch(() => packed.delete(path))
     return packing
@@ -89,6 +92,15 @@ export function installStaticFiles(app: FastifyInstance, settings: Settings): vo
   app.get('/favicon.ico', (_, reply) => reply.sendFile('favicon.ico', join(assets, 'sign'), { maxAge: '7d' }))
 }
 
+/**
+ * Scripts and style sheets as they are now. A newer build may take their place while this server runs, and under the
+ * address of one release nobody may ever get those of another.
+ */
+function readPrograms(folder: string): Map<string, Buffer> {
+  const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name))
+  return new Map(paths.filter((path) => /\.(js|css)$/.test(path)).map((path) => [path, readFileSync(path)]))
+}
+
 function sendPacked(request: FastifyRequest, reply: FastifyReply, file: Packed): FastifyReply {
   reply.headers({ ETag: file.tag, Vary: 'Accept-Encoding' })
   if (request.headers['if-none-match'] === file.tag) return reply.code(304).send()
@@ -98,8 +110,7 @@ function sendPacked(request: FastifyRequest, reply: FastifyReply, file: Packed):
   return reply.send(file[encoding])
 }
 
-async function pack(path: string, changedAt: number): Promise<Packed> {
-  const plain = await readFile(path)
+async function pack(plain: Buffer, changedAt: number): Promise<Packed> {
   const [br, zipped] = await Promise.all([
     promisify(brotliCompress)(plain, {
       params: {
