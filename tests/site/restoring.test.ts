@@ -1,9 +1,11 @@
-/** The site goes back to an older copy of its data, while members' devices remember more than that. */
-import { copyFileSync, rmSync } from 'node:fs'
+/** Copies of the site's data, and the way back to one while members' devices remember more than that. */
+import { spawnSync } from 'node:child_process'
+import { copyFileSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Libsql from 'libsql'
 import { expect, test } from 'vitest'
-import { arrive, newGroup, openSite, send, site, soon } from './members.ts'
+import { arrive, newGroup, openSite, send, site, soon, type Member } from './members.ts'
 
 openSite()
 
@@ -29,10 +31,13 @@ test('devices forget what the copy lacks, and show everything that comes after i
   await send(bence, quiet, 'Elveszett 4')
   const { conversation_id: lost } = await bence.api('create_group', { name: 'Elveszett', members: ['Anna', 'Réka'] })
   await send(bence, lost, 'Titok')
-  for (const title of ['Mentés', 'Csendes', 'Elveszett']) {
-    await anna.openConversation(title)
-    await soon(async () => (await anna.reads()).length).toBeGreaterThan(0)
-    await anna.leaveConversation()
+  const open = async (id: number) => {
+    await anna.page.goto('about:blank')
+    await anna.visit(`#c=${id}`)
+  }
+  for (const id of [cid, quiet, lost]) {
+    await open(id)
+    await soon(async () => (await bence.api('messages', { conversation_id: id })).messages.at(-1).seen.length).toBe(1)
   }
 
   await anna.page.goto('about:blank')
@@ -41,19 +46,54 @@ test('devices forget what the copy lacks, and show everything that comes after i
   await send(bence, cid, ...fresh)
   const other = await newGroup(bence, 'Másik', 'Semmi titok')
   expect(other).not.toBe(lost)
-  await anna.visit()
+  for (const [id, texts] of [
+    [cid, ['Régi 1', 'Régi 2', ...fresh]],
+    [quiet, ['Megmarad']],
+  ] as const) {
+    await open(id)
+    await soon(() => anna.reads()).toEqual(texts)
+    await soon(() => keptBy(anna, id)).toEqual(texts)
+  }
+  await anna.leaveConversation()
   await soon(() => anna.lists()).toEqual(['Másik', 'Mentés', 'Csendes'])
-  await anna.openConversation('Mentés')
-  await soon(() => anna.reads()).toEqual(['Régi 1', 'Régi 2', ...fresh])
-  await anna.leaveConversation()
-  await anna.openConversation('Csendes')
-  await soon(() => anna.reads()).toEqual(['Megmarad'])
+})
 
-  // What the device keeps has followed.
-  await anna.goOffline()
-  await anna.page.reload()
-  await soon(() => anna.reads()).toEqual(['Megmarad'])
-  await anna.leaveConversation()
-  await anna.openConversation('Mentés')
-  await soon(() => anna.reads()).toEqual(['Régi 1', 'Régi 2', ...fresh])
+/** What the device shows of a conversation without a network. */
+const keptBy = ({ page }: Member, conversation: number): Promise<string[]> =>
+  page.evaluate(async (cid) => {
+    const answer = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve) => (request.onsuccess = () => resolve(request.result)))
+    const archive = await answer(indexedDB.open('kvd_pelorix_message_archive_v1'))
+    const messages = await answer(archive.transaction('messages').objectStore('messages').getAll())
+    archive.close()
+    return messages.filter((message) => message.cid === cid).map(({ body }) => body)
+  }, conversation)
+
+test('each night gives a copy of its own, which brings everything back', async () => {
+  const backups = mkdtempSync(join(tmpdir(), 'backups-'))
+  const run = (...args: string[]) => {
+    const env = { ...process.env, CHAT_DATA: site.dataFolder }
+    const { stdout, stderr } = spawnSync(process.execPath, ['tools/backup.mjs', ...args], { env, encoding: 'utf8' })
+    return stdout + stderr
+  }
+  const bence = await site.signIn('Bence')
+  const cid = await newGroup(bence, 'Éjszaka', 'Első nap')
+  const form = new FormData()
+  form.set('conversation_id', String(cid))
+  form.set('file', new Blob(['jegyzet'], { type: 'text/plain' }), 'jegyzet.txt')
+  const { message } = await bence.api('send', form)
+  expect(run(backups)).toContain(backups)
+  await send(bence, cid, 'Második nap')
+  // Copies are named after the second.
+  await soon(() => run(backups) && readdirSync(backups).length).toBe(2)
+  await send(bence, cid, 'Elveszett')
+  await bence.api('delete_message', { message_id: message.id })
+
+  const second = join(backups, readdirSync(backups).sort()[1]!)
+  expect(run('--restore', second)).toContain('állítsd le')
+  await site.restart(() => expect(run('--restore', second)).toContain(site.dataFolder))
+  const { messages } = await bence.api('messages', { conversation_id: cid })
+  expect(messages.map(({ body }: { body: string }) => body)).toEqual(['Első nap', '', 'Második nap'])
+  expect(await (await bence.fetch(message.file_url)).text()).toBe('jegyzet')
+  rmSync(backups, { recursive: true })
 })

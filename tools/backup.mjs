@@ -1,0 +1,153 @@
+// `npm run backup` copies the site's data into a dated folder, while members go on writing: backups/ or the one named as
+// argument. `npm run restore -- <copy>` puts such a copy back. Each copy is whole, but takes room only for what is new.
+import {
+  chownSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  fsyncSync,
+  linkSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from 'node:fs'
+import { join, resolve } from 'node:path'
+import { ensurePackages, root } from './setup.mjs'
+
+ensurePackages()
+const { default: Libsql } = await import('libsql')
+
+const dataFolder = resolve(root, process.env.CHAT_DATA || 'data')
+const now = new Date().toLocaleString('sv-SE').replace(' ', '_').replaceAll(':', '-')
+/** Of this run of the server, and what a restored copy has replaced. */
+const passing = /^(chat\.db.*|server\.lock|temporary|restoring|replaced-.*)$/
+
+/** For whoever runs the command, without the place in the program. */
+class Problem extends Error {}
+
+process.umask(0o077)
+const [first, second] = process.argv.slice(2)
+try {
+  if (first === '--restore') restore(second)
+  else backup(resolve(first ?? join(root, 'backups')))
+} catch (failure) {
+  console.error(failure instanceof Problem ? failure.message : failure)
+  process.exit(1)
+}
+
+function backup(folder) {
+  if (!existsSync(join(dataFolder, 'chat.db'))) throw new Problem(`Itt nincs mit menteni: ${dataFolder}`)
+  mkdirSync(folder, { recursive: true })
+  const last = readdirSync(folder)
+    .filter((name) => /^\d{4}-\d\d-\d\d_[\d-]+$/.test(name))
+    .sort()
+    .at(-1)
+  const copy = join(folder, now)
+  const unfinished = `${copy}-unfinished`
+  const options = { owner: statSync(dataFolder), last: last && join(folder, last) }
+  try {
+    // Files are there before a message names them, and go after it: so both before and after the database.
+    copyFiles(dataFolder, unfinished, options)
+    copyDatabase(join(dataFolder, 'chat.db'), join(unfinished, 'chat.db'), options)
+    copyFiles(dataFolder, unfinished, options)
+    renameSync(unfinished, copy)
+  } catch (failure) {
+    rmSync(unfinished, { recursive: true, force: true })
+    throw failure
+  }
+  console.log(`Kész a mentés, ellenőrizve: ${copy}`)
+}
+
+function restore(copy) {
+  if (!copy || !existsSync(join(copy, 'chat.db'))) throw new Problem(`Ez nem mentés: ${copy ?? ''}`)
+  mkdirSync(dataFolder, { recursive: true })
+  const lock = lockData()
+  const owner = statSync(existsSync(join(dataFolder, 'chat.db')) ? dataFolder : copy)
+  const [restoring, replaced] = ['restoring', `replaced-${now}`].map((name) => join(dataFolder, name))
+  rmSync(restoring, { recursive: true, force: true })
+  copyFiles(copy, restoring, { owner })
+  copyDatabase(join(copy, 'chat.db'), join(restoring, 'chat.db'), { owner })
+  makeFolder(replaced, owner)
+  const stays = /^(server\.lock|restoring|replaced-.*)$/
+  for (const name of readdirSync(dataFolder)) {
+    if (!stays.test(name)) renameSync(join(dataFolder, name), join(replaced, name))
+  }
+  for (const name of readdirSync(restoring)) renameSync(join(restoring, name), join(dataFolder, name))
+  rmSync(restoring, { recursive: true })
+  lock.close()
+  console.log(`Visszaállítva: ${dataFolder}\nAmi eddig ott volt, és törölhető: ${replaced}`)
+}
+
+/** As the server does it: they must not work on the same folder. */
+function lockData() {
+  const lock = new Libsql(join(dataFolder, 'server.lock'))
+  try {
+    for (const step of ['PRAGMA journal_mode = OFF', 'BEGIN EXCLUSIVE']) lock.exec(step)
+  } catch {
+    throw new Problem('Előbb állítsd le a chatet.')
+  }
+  return lock
+}
+
+/** A plain copy of a database in use may be broken; this one is read through afterwards. */
+function copyDatabase(from, to, { owner }) {
+  const db = new Libsql(from)
+  db.prepare('VACUUM INTO ?').run(to)
+  db.close()
+  const copy = new Libsql(to)
+  const [result] = copy.pragma('integrity_check')
+  copy.close()
+  if (result?.integrity_check !== 'ok') throw new Problem(`Az adatbázis hibás: ${from}`)
+  fsyncSync(openSync(to))
+  own(to, owner)
+}
+
+/** What the last copy has already is shared with it. */
+function copyFiles(from, to, { owner, last }) {
+  makeFolder(to, owner)
+  for (const entry of readdirSync(from, { withFileTypes: true })) {
+    if (passing.test(entry.name)) continue
+    const [source, target, before] = [from, to, last ?? to].map((folder) => join(folder, entry.name))
+    if (entry.isDirectory()) copyFiles(source, target, { owner, last: last && before })
+    else copyFile(source, target, { owner, before })
+  }
+}
+
+function copyFile(source, target, { owner, before }) {
+  const file = statSync(source, { throwIfNoEntry: false })
+  // Its member has deleted it a moment ago, or an earlier round has copied it.
+  if (!file || isSame(file, target)) return
+  if (isSame(file, before) && shares(before, target)) return
+  copyFileSync(source, target, constants.COPYFILE_FICLONE)
+  utimesSync(target, file.atime, file.mtime)
+  own(target, owner)
+}
+
+function isSame({ size, mtimeMs }, path) {
+  const other = statSync(path, { throwIfNoEntry: false })
+  return other?.size === size && Math.abs(other.mtimeMs - mtimeMs) < 1000
+}
+
+/** Not every disk can have one file in two folders. */
+function shares(path, target) {
+  try {
+    linkSync(path, target)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function makeFolder(path, owner) {
+  mkdirSync(path, { recursive: true })
+  own(path, owner)
+}
+
+/** A copy that root has made belongs to the site all the same. */
+function own(path, { uid, gid }) {
+  if (process.getuid?.() === 0) chownSync(path, uid, gid)
+}
