@@ -9,19 +9,21 @@ import { createChores } from './ground/chores.ts'
 import { migrate, openDatabase } from './ground/database.ts'
 import { createHub } from './ground/hub.ts'
 import { openKeyedHash } from './ground/keyed-hash.ts'
-import { guarded } from './ground/report.ts'
+import { guarded, report } from './ground/report.ts'
 import { readSettings, WrongSetting, type Settings } from './ground/settings.ts'
 import type { Site } from './ground/site.ts'
-import { allMembers, ensureMembers, nameOwner } from './members/members.ts'
+import { allMembers, ensureMembers, nameOwner, ownerId } from './members/members.ts'
 import { createPresence } from './members/presence.ts'
 import { createPushNews } from './push/push.ts'
 import { subjects } from './subjects.ts'
 
 async function main(): Promise<void> {
+  // What the site writes is nobody else's business on this machine.
+  process.umask(0o077)
   const settings = readSettings(process.env)
   const site = openSite(settings)
   const community = await openCommunity(site)
-  await ensureMembers(site.db, settings.members, community?.memberIds)
+  await ensureMembers(site.db, settings.members)
   for (const subject of Object.values(subjects)) subject.start?.(site)
   const app = await createApp(site, Object.values(subjects))
   const address = await app.listen({ host: settings.host, port: settings.port })
@@ -31,11 +33,14 @@ async function main(): Promise<void> {
   if (community) lines.push(`Próbáld ki Anna, Réka vagy Bence nevével. A közös jelszavuk: ${community.password}`)
   else if (!allMembers(site.db).length) {
     lines.push('Még senki sem léphet be. Így lesznek tagok: CHAT_DEMO=0 CHAT_MEMBERS="Név:jelszó,Név:jelszó" npm start')
+  } else if (!ownerId(site.db)) {
+    lines.push(`Az oldalnak nincs tulajdonosa: "${settings.owner}" nevű tag nincs. A CHAT_OWNER egy tag neve legyen.`)
   }
   // Terminals and service managers tell every process of the site, and `tools/start.mjs` passes it on once more.
+  // "disconnect": that one is gone.
   let stopping: Promise<void> | undefined
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.on(signal, () => (stopping ??= stop(app, site)))
-  console.log(lines.join('\n'))
+  for (const end of ['SIGTERM', 'SIGINT', 'SIGHUP', 'disconnect']) process.on(end, () => (stopping ??= stop(app, site)))
+  report(lines.join('\n'))
 }
 
 function openSite(settings: Settings): Site {
@@ -46,7 +51,7 @@ function openSite(settings: Settings): Site {
   rmSync(settings.temporaryFolder, { recursive: true, force: true })
   const { uploadFolder, thumbFolder, previewFolder, avatarFolder, stickerFolder, temporaryFolder } = settings
   for (const folder of [uploadFolder, thumbFolder, previewFolder, avatarFolder, stickerFolder, temporaryFolder]) {
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    mkdirSync(folder, { recursive: true })
   }
   const hub = createHub(db)
   const presence = createPresence(db, hub)
@@ -57,7 +62,7 @@ function openSite(settings: Settings): Site {
     chores: createChores(db),
     presence,
     typing: createTyping(db, hub),
-    push: createPushNews(db, presence, settings.dataFolder),
+    push: createPushNews(db, presence, settings),
     keyedHash: openKeyedHash(settings.dataFolder),
   }
 }
@@ -68,6 +73,7 @@ async function stop(app: FastifyInstance, site: Site): Promise<void> {
   await app.close()
   // What can't be written now is no reason to go with a failure.
   for (const step of [site.presence.stop, site.db.close]) guarded('stop', step)()
+  report('A chat leállt.')
   process.exit(0)
 }
 
@@ -78,7 +84,14 @@ main().catch((failure) => {
 
 /** What whoever starts the site can do something about, in one line. */
 function startFailure(failure: NodeJS.ErrnoException): string {
-  const port = process.env.PORT || 8080
-  if (failure.code === 'EADDRINUSE') return `A ${port} port már foglalt. Válassz másikat, például: PORT=8081 npm start`
-  return failure instanceof WrongSetting ? failure.message : (failure.stack ?? String(failure))
+  const { PORT: port = '8080', HOST: host } = process.env
+  const another = 'Válassz másikat, például: PORT=8081 npm start'
+  const reasons: Record<string, string> = {
+    EADDRINUSE: `A ${port} port már foglalt. ${another}`,
+    EACCES: `A ${port} portot itt csak a rendszergazda nyithatja meg. ${another}`,
+    EADDRNOTAVAIL: `A HOST nem ennek a gépnek a címe: ${host}`,
+    ENOTFOUND: `A HOST nem ennek a gépnek a címe: ${host}`,
+  }
+  const reason = failure.syscall === 'listen' || failure.syscall === 'getaddrinfo' ? reasons[failure.code ?? ''] : ''
+  return reason || (failure instanceof WrongSetting ? failure.message : (failure.stack ?? String(failure)))
 }

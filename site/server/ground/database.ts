@@ -2,9 +2,9 @@
  * The one database file. Its calls are synchronous, so a write is whole before anything else runs; `write` makes
  * several of them one, and holds back every announcement until they are stored.
  */
-import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Libsql from 'libsql'
+import { openDataFolder } from './data-folder.ts'
 import { guarded } from './report.ts'
 import { WrongSetting } from './settings.ts'
 
@@ -41,7 +41,7 @@ export const isBusy = (failure: unknown): boolean =>
 const patience = 'busy_timeout = 4000'
 
 export function openDatabase(folder: string): Database {
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  openDataFolder(folder)
   const lock = lockFolder(folder)
   const file = new Libsql(join(folder, 'chat.db'))
   // FULL: an answered write survives a crash of the machine, not only of the program.

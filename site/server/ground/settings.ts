@@ -20,6 +20,8 @@ export interface Settings {
   temporaryFolder: string
   /** Accounts made at start when they are missing, all friends of one another. */
   members: { name: string; password: string }[]
+  /** What members know the site as. */
+  domain: string
   /** The account that runs the site. */
   owner: string
   /** Takes mail for members as `sendmail` does; empty without one. */
@@ -45,7 +47,7 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
   const releaseFile = join(buildFolder, 'release.txt')
   return {
     host: env.HOST || '127.0.0.1',
-    port: Number(env.PORT || 8080),
+    port: readPort(env.PORT || '8080'),
     dataFolder,
     uploadFolder: join(dataFolder, 'uploads'),
     thumbFolder: join(dataFolder, 'video_thumbs'),
@@ -54,6 +56,7 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
     stickerFolder: join(dataFolder, 'stickers'),
     temporaryFolder: join(dataFolder, 'temporary'),
     members: readMembers(env.CHAT_MEMBERS || ''),
+    domain: readDomain(env.CHAT_DOMAIN || 'pelorix.hu'),
     owner: env.CHAT_OWNER || 'Halvo',
     mailProgram: env.CHAT_MAIL || '',
     demo: env.CHAT_DEMO !== '0',
@@ -62,6 +65,17 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
     buildFolder,
     release: existsSync(releaseFile) ? readFileSync(releaseFile, 'utf8').trim() : 'chat-web-000000000000',
   }
+}
+
+function readPort(text: string): number {
+  const port = Number(text)
+  if (/^\d+$/.test(text) && port < 65_536) return port
+  throw new WrongSetting(`A PORT egy szám 65535-ig, nem "${text}". Például: PORT=8080`)
+}
+
+function readDomain(text: string): string {
+  if (/^[\p{L}\d-]+(\.[\p{L}\d-]+)*$/u.test(text)) return text
+  throw new WrongSetting(`A CHAT_DOMAIN az oldal címe, "https://" nélkül, nem "${text}". Például: CHAT_DOMAIN=pelda.hu`)
 }
 
 /** "anna:titok,bence:jelszo": a password may hold colons, no commas. */

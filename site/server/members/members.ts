@@ -184,21 +184,14 @@ export function befriend(db: Database, memberId: number, others: Iterable<number
   })
 }
 
-/** Makes the accounts that the settings name and that are missing: friends of one another, and of `friends`. */
-export async function ensureMembers(
-  db: Database,
-  members: { name: string; password: string }[],
-  friends: number[] = [],
-): Promise<void> {
+/** Makes the accounts that the settings name and that are missing. There is no other way to come: all are friends. */
+export async function ensureMembers(db: Database, members: { name: string; password: string }[]): Promise<void> {
   const missing = members.filter(({ name }) => !memberIdByName(db, name))
   const hashes = await Promise.all(missing.map(({ password }) => hashPassword(password)))
   db.write(() => {
-    const known = new Set([...friends, ...members.map(({ name }) => memberIdByName(db, name))])
-    known.delete(0)
     missing.forEach(({ name }, index) => {
-      const id = createMember(db, { name, passwordHash: hashes[index]! })
-      befriend(db, id, known)
-      known.add(id)
+      const others = allMembers(db).map(({ id }) => id)
+      befriend(db, createMember(db, { name, passwordHash: hashes[index]! }), others)
     })
   })
 }

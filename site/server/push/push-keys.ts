@@ -14,13 +14,11 @@ export interface PushKeys {
   authorizationFor(endpoint: URL): string
 }
 
-/** Whom a push service asks when something is wrong with our pushes. */
-const contact = 'https://pelorix.hu'
-
 /** Services refuse more than 24 hours. */
 const tokenSeconds = 12 * 3600
 
-export function openPushKeys(dataFolder: string): PushKeys {
+/** `domain`: whom a push service asks when something is wrong with our pushes. */
+export function openPushKeys(dataFolder: string, domain: string): PushKeys {
   const file = join(dataFolder, 'push.key')
   if (!existsSync(file)) {
     const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
@@ -33,7 +31,7 @@ export function openPushKeys(dataFolder: string): PushKeys {
   return {
     publicKey,
     authorizationFor({ origin }) {
-      const claims = { aud: origin, exp: nowSeconds() + tokenSeconds, sub: contact }
+      const claims = { aud: origin, exp: nowSeconds() + tokenSeconds, sub: `https://${domain}` }
       const text = [{ typ: 'JWT', alg: 'ES256' }, claims].map(encoded).join('.')
       const signature = sign('sha256', Buffer.from(text), { key, dsaEncoding: 'ieee-p1363' })
       return `vapid t=${text}.${signature.toString('base64url')}, k=${publicKey}`

@@ -16,6 +16,7 @@ import { fileAddress } from '../conversations/message-records.ts'
 import { oneLine } from '../conversations/message-text.ts'
 import type { Database, Row } from '../ground/database.ts'
 import { guarded } from '../ground/report.ts'
+import type { Settings } from '../ground/settings.ts'
 import type { Presence, Push, PushNews, Subscription } from '../ground/site.ts'
 import { avatarAddress } from '../members/members.ts'
 import { createPushDelivery } from './push-delivery.ts'
@@ -27,8 +28,8 @@ const readingMs = 3000
 const longestTitle = 80
 const longestBody = 240
 
-export function createPushNews(db: Database, presence: Presence, dataFolder: string): PushNews {
-  const keys = openPushKeys(dataFolder)
+export function createPushNews(db: Database, presence: Presence, settings: Settings): PushNews {
+  const keys = openPushKeys(settings.dataFolder, settings.domain)
   const delivery = createPushDelivery(keys, (endpoint) =>
     db.run('DELETE FROM push_subscriptions WHERE endpoint = ?', endpoint),
   )

@@ -22,9 +22,6 @@ import { asksForAction, isFromOurPages, type Api } from './api.ts'
 import { realtimePath } from './realtime.ts'
 import { sendText } from './send-text.ts'
 
-/** What the client says about the site that it belongs to. */
-const about = { domain: 'pelorix.hu', logo: '/assets/sign/logo.svg' }
-
 /** Set while a script plays the Android app in an ordinary browser: the server then takes it for the app. */
 const phoneCookie = 'pelorix_phone'
 /** Who forgets to switch it off has a browser again, and its notifications, the next day. */
@@ -113,7 +110,7 @@ function sendChat(site: Site, request: FastifyRequest, reply: FastifyReply, call
     simulatedPhone,
     photoOutboxScope: photoOutboxScope(site, caller.id),
     vapidPublicKey: site.push.publicKey,
-    site: about,
+    site: { domain: site.settings.domain, logo: '/assets/sign/logo.svg' },
   })
   // The cookie lives on with every visit. The worker keeps only pages with this mark for a start without a network.
   reply.setCookie(sessionCookie, request.cookies[sessionCookie] ?? '', cookieRules(request))
@@ -123,7 +120,7 @@ function sendChat(site: Site, request: FastifyRequest, reply: FastifyReply, call
 
 function sendLogin(site: Site, reply: FastifyReply, options: Parameters<typeof loginPage>[0]): Promise<FastifyReply> {
   reply.header('Cache-Control', 'no-store')
-  return sendPage(reply, loginPage({ release: site.settings.release, ...options }))
+  return sendPage(reply, loginPage({ title: site.settings.domain, release: site.settings.release, ...options }))
 }
 
 /** A whole page for whoever looks at it; what asks for a picture or a script gets the words alone. */

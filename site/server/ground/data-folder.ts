@@ -1,0 +1,26 @@
+/** The folder that holds everything: nobody else on the machine may look into it, and the site must be able to write. */
+import { accessSync, chmodSync, constants, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { report } from './report.ts'
+import { WrongSetting } from './settings.ts'
+
+const openToOthers = 0o077
+/** Of folders that everybody shares, such as /tmp. */
+const sticky = 0o1000
+
+export function openDataFolder(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true })
+    for (const name of ['', ...readdirSync(folder)]) accessSync(join(folder, name), constants.R_OK | constants.W_OK)
+  } catch (failure) {
+    const { code, path } = failure as NodeJS.ErrnoException
+    throw new WrongSetting(`Az adatmappa nem használható: ${path} (${code}). A chat csak ott indul el, ahol írhat.`)
+  }
+  const { mode } = statSync(folder)
+  if (!(mode & openToOthers) || mode & sticky) return
+  try {
+    chmodSync(folder, 0o700)
+  } catch {
+    report(`Az adatmappába mások is belátnak: ${folder}`)
+  }
+}
