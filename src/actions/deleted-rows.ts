@@ -18,7 +18,7 @@ import { closeMediaGallery } from '../message-view/media/media-gallery.ts'
 import { kvdQxIncrementalMediaDisplayV770 } from '../message-view/media/media-grouping.ts'
 import { addMessages } from '../message-view/rows/message-row.ts'
 import { rowActions } from '../message-view/rows/row-actions.ts'
-import { messageRows, type MessageRow } from '../message-view/rows/row-lookup.ts'
+import { kvdQxLogHasRealChatRows, messageRows, type MessageRow } from '../message-view/rows/row-lookup.ts'
 import { tellTakenBack } from '../message-view/rows/taken-back.ts'
 import { qxInvalidateMsgL1CacheV800 } from '../store/message-cache.ts'
 
@@ -46,7 +46,7 @@ function kvdQxRemoveDeletedRowsLocal(ids: readonly number[]): void {
     .filter(({ id }) => !ids.includes(num(id)))
   for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
   draw(others)
-  if (!messageRows().length) emptyLog(chat.current)
+  if (!kvdQxLogHasRealChatRows()) emptyLog(chat.current)
   kvdQxRestoreDeleteViewportV604(place)
   // The captions between the rows follow a moment later.
   requestAnimationFrame(() => kvdQxRestoreDeleteViewportV604(place))

@@ -3,7 +3,6 @@
  * site refuses comes back.
  */
 import { reasonOf } from '../core/wire/failure-words.ts'
-import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
 import { isQxChatMediaMsg } from '../core/model/message-kinds.ts'
@@ -26,6 +25,7 @@ import {
   kvdQxDeletePendingIds,
   unsentPictures,
 } from './pending-deletes.ts'
+import { reloadMessages } from '../core/wire/message-loads.ts'
 
 /** For everyone, or for the member alone. */
 export type DeleteMode = 'hard' | 'self'
@@ -150,6 +150,6 @@ async function askSite({ action, ids, unsent, ofMarker, ofAlbum }: Deletion): Pr
 /** A marker that went for the member alone has changed nothing but the list. */
 function reload({ conversation, action, ofMarker }: Deletion, isDone: boolean): void {
   const isComplete = isDone && ofMarker && action === 'delete_self'
-  if (!isComplete && conversation === chat.current) void ask.loadMessages(false, true)
+  if (!isComplete && conversation === chat.current) void reloadMessages()
   kvdQxLoadStateSoon(stateMs)
 }

@@ -4,7 +4,6 @@
  */
 import closeDrawing from '../../art/icons/close.svg'
 import { reasonOf } from '../core/wire/failure-words.ts'
-import { ask } from '../core/ask.ts'
 import { chat } from '../core/chat.ts'
 import { convTitle } from '../core/model/conversations.ts'
 import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
@@ -25,6 +24,7 @@ import { kvdQxCommitDurableDeleteV800 } from '../store/archive-removal.ts'
 import { copyText } from './copy.ts'
 import { showDeletion } from './deleted-rows.ts'
 import { imageGrid, linkList, type SentImage, type SentLink } from './sent-items.ts'
+import { reloadMessages } from '../core/wire/message-loads.ts'
 
 const kinds = {
   images: { title: 'Küldött képek', empty: 'Ebben a beszélgetésben még nincs elküldött kép.', item: 'képet' },
@@ -207,7 +207,7 @@ async function kvdQxDeleteSentListItem(item: HTMLElement): Promise<void> {
   showDeletion(conversation.id, [id])
   void kvdQxCommitDurableDeleteV800(conversation.id, [id], 'remove')
   takeOff(id)
-  if (conversation.id === chat.current) void ask.loadMessages(false, true)
+  if (conversation.id === chat.current) void reloadMessages()
 }
 
 const refusalOf = (answer: ApiResult): string =>

@@ -4,7 +4,7 @@
  */
 import { stopTypingNow } from '../composer/box/typing-signal.ts'
 import { dropRunningLoad } from '../conversation/loading/message-load.ts'
-import { olderHistory } from '../conversation/history/older-rows.ts'
+import { dropOlderPage } from '../conversation/history/older-history.ts'
 import { appFact } from '../core/device/android-app.ts'
 import { fresh } from '../core/wire/api-request.ts'
 import { isNewPresence, qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
@@ -22,7 +22,7 @@ export function kvdQxPrepareForBackgroundV708(): void {
   kvdQxAbortInflightGetsV707()
   kvdQxInvalidateStateLoadV708()
   dropRunningLoad()
-  olderHistory.qxOlderMessagesBusy = false
+  dropOlderPage()
   qxNotifyServiceWorkerState()
 }
 

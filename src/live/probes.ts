@@ -8,7 +8,6 @@ import { kvdQxLibraryApplyProbe } from '../appearance/theme-answers.ts'
 import { kvdQxChatSoundsV1 } from '../composer/sound/sound-cues.ts'
 import { kvdQxThreadHistoryHintV1 } from '../conversation/history/server-check.ts'
 import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1 } from '../conversation/history/confirmed-position.ts'
-import { ask } from '../core/ask.ts'
 import { askBriefly } from '../core/wire/brief-request.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { sinceMs } from '../core/clock.ts'
@@ -28,6 +27,7 @@ import { isChatView } from '../message-view/log/log-scroll.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 import { updateTypingIndicator } from './typing-line.ts'
+import { loadChangedMessages } from '../core/wire/message-loads.ts'
 
 const betweenPresencesMs = 18_000
 const betweenForcedPresencesMs = 1200
@@ -102,7 +102,7 @@ export async function loadConversationProbeV695(): Promise<void> {
   kvdQxSyncGiftPermissionsV1(answer)
   const statusesChanged = takeKeys(conversation, answer)
   if (kvdQxThreadHistoryHintV1(kvdQxThreadHistoryVersionV1(answer), num(answer.last_message_id), true)) {
-    return ask.loadMessages(false, false, { historySync: true })
+    return loadChangedMessages()
   }
   if (statusesChanged) void refreshSeenStatusFast(true)
 }

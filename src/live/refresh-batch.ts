@@ -4,7 +4,6 @@
  * not all members ask at once.
  */
 import { loadCallModule } from '../conversation/calls/call-bridge.ts'
-import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
 import { kvdQxChatListVisibleV1 } from '../core/wire/poll-permission.ts'
@@ -14,14 +13,15 @@ import { kvdQxRefreshMessageByIdV796 } from '../conversation/loading/message-pat
 import { tellTakenBack } from '../message-view/rows/taken-back.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { loadPresenceFastVRoot, loadTypingFast, loadTypingHomeFast } from './probes.ts'
+import { loadNewMessages, reloadMessages } from '../core/wire/message-loads.ts'
 
 /** What an event can ask for, in the order in which a batch does it. */
 const reloads = {
   typing: () => loadTypingFast(),
   homeTyping: () => loadTypingHomeFast(),
   presence: () => loadPresenceFastVRoot(true),
-  allMessages: () => ask.loadMessages(false, true),
-  newMessages: () => ask.loadMessages(false, false),
+  allMessages: reloadMessages,
+  newMessages: loadNewMessages,
   statuses: () => refreshSeenStatusFast(true),
   state: () => kvdQxLoadStateSoon(55),
 }

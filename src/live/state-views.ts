@@ -2,12 +2,11 @@
 import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from '../conversation/frame/composer-lock.ts'
 import { renderHeader } from '../conversation/frame/header.ts'
 import { qxClearPushForConversation } from '../conversation/reading/notifications.ts'
-import { kvdQxLogHasRealChatRows } from '../conversation/opening/offline-restore.ts'
+import { kvdQxLogHasRealChatRows } from '../message-view/rows/row-lookup.ts'
 import { qxConvIdFromHash, qxConvIdFromUrlSearch } from '../conversation/opening/page-address.ts'
 import { qxRememberCurrentConversation } from '../conversation/opening/remembered-view.ts'
 import { kvdQxOpenSavedThreadV1 } from '../conversation/opening/saved-thread.ts'
 import { kvdQxThreadHistoryHintV1 } from '../conversation/history/server-check.ts'
-import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { convTitle, isWebNotifyConversation } from '../core/model/conversations.ts'
 import { guardAsync } from '../core/guard.ts'
@@ -22,6 +21,7 @@ import { showCurrentPeople } from '../message-view/rows/current-people.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from '../message-view/status/seen-avatars.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
+import { loadChangedMessages, reloadMessages } from '../core/wire/message-loads.ts'
 
 interface NewState {
   /** What the client knew until now. */
@@ -85,7 +85,7 @@ function askAgain(known: boolean): boolean {
   const misses = ++stateLoad.qxActiveConvMissingStateHits
   if (misses > (known ? 4 : 6)) return false
   // Or it was emptied on another device, and must not be read on here.
-  if (misses === 1) void guardAsync(() => ask.loadMessages(false, true))
+  if (misses === 1) void guardAsync(reloadMessages)
   // "Unchanged" would be no answer.
   forgetStateTokens()
   kvdQxLoadStateSoon(180 + (known ? 140 : 160) * misses)
@@ -111,8 +111,7 @@ function loadNews(conversation: Conversation, { before, renamed }: News): void {
   statesInConversation++
   if (renamed) void guardAsync(() => loadUnderNewNames(conversation))
   else if (kvdQxThreadHistoryHintV1(kvdQxThreadHistoryVersionV1(conversation), num(conversation.last?.id), false)) {
-    const load = () => ask.loadMessages(false, false, { historySync: true })
-    void guardAsync(before?._offline_cached ? () => openAnew(conversation) : load)
+    void guardAsync(before?._offline_cached ? () => openAnew(conversation) : loadChangedMessages)
   } else if (statusesChanged || statesInConversation % 5 === 0) void refreshSeenStatusFast(true)
 }
 
@@ -129,6 +128,6 @@ function takeStatusChange({ id, message_change_key: key }: Conversation): boolea
 }
 
 async function loadUnderNewNames({ id }: Conversation): Promise<void> {
-  await ask.loadMessages(false, true)
+  await reloadMessages()
   if (chat.current === id && !chat.currentConv?.unread) qxClearPushForConversation(id)
 }

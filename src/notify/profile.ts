@@ -5,7 +5,6 @@
 import { kvdQxRenderBubbleColorPicker } from '../appearance/bubble-colour-picker.ts'
 import { kvdQxSyncBubbleColors } from '../appearance/bubble-colours.ts'
 import { kvdQxGetBubbleColorKey } from '../appearance/member-colours.ts'
-import { ask } from '../core/ask.ts'
 import { updateAvatarMenuPreview } from '../core/model/avatars.ts'
 import { chat, me } from '../core/chat.ts'
 import { kvdConfirm } from '../core/layers/dialogs.ts'
@@ -22,6 +21,7 @@ import { setMenu } from '../home/menu-button.ts'
 import { accountDialog, type AccountDialog } from './account-dialog.ts'
 import { installProfilePicture } from './profile-picture.ts'
 import { kvdQxProfileMsg } from './profile-status.ts'
+import { reloadMessages } from '../core/wire/message-loads.ts'
 
 interface NameEditor {
   bind(parts: { button: HTMLElement | null; input: HTMLElement; row: Element | null }): void
@@ -101,7 +101,7 @@ async function kvdQxSaveProfile(): Promise<void> {
   if (!answer.ok) return kvdQxProfileMsg('err', kvdQxProfileErrText(answer))
   take(answer)
   await reloadState()
-  if (chat.current) await ask.loadMessages(false, true)
+  if (chat.current) await reloadMessages()
   kvdQxProfileMsg('ok', 'Profil mentve.')
 }
 

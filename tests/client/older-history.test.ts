@@ -10,7 +10,8 @@ import { endsEarly, installLogWindow, trimLog } from '../../src/conversation/his
 import { loadMessages as loadFromSite } from '../../src/conversation/loading/load-messages.ts'
 import { kvdQxRefreshMessageByIdV796 } from '../../src/conversation/loading/message-patches.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
-import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/history/older-rows.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741 } from '../../src/conversation/history/older-rows.ts'
+import { beginOlderHistory, olderHistory } from '../../src/conversation/history/older-history.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxResidentCaptureThreadV738 } from '../../src/conversation/opening/resident-threads.ts'
 import { kvdQxForgetMessageNodeRoot } from '../../src/conversation/loading/row-release.ts'
@@ -45,7 +46,7 @@ beforeEach(() => {
     #kvdPelorixLog { position: fixed; inset: 0 0 auto; height: 400px; overflow: auto; overflow-anchor: none }
     .kvdPelorixMsg { height: 50px; overflow: hidden }`
   document.body.append(Object.assign(document.createElement('style'), { textContent: styles }))
-  Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
+  beginOlderHistory()
   logScroll.isByMember = false
 })
 

@@ -2,7 +2,8 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { loadMessages } from '../../src/conversation/loading/load-messages.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
-import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/history/older-rows.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741 } from '../../src/conversation/history/older-rows.ts'
+import { beginOlderHistory, whileReadingOlder } from '../../src/conversation/history/older-history.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxCanMarkRead, readActive } from '../../src/conversation/reading/read-active.ts'
 import {
@@ -39,7 +40,7 @@ beforeEach(() => {
   openings.end()
   page.panel.classList.remove('home-mode')
   Object.assign(logScroll, { isByMember: false, isHeld: false })
-  Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
+  beginOlderHistory()
   Object.assign(readActive, { kvdQxReadActiveCid: 0, kvdQxReadActiveUntil: 0 })
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
 })
@@ -214,11 +215,9 @@ describe('the first unread message of a conversation that opened from the device
 
   test('is of no interest at the next opening', async () => {
     await begin(240)
-    Object.assign(olderHistory, { qxOlderMessagesBusy: true })
     site.answer('mark_read_fast', { ok: true, unread: 0, first_unread_id: 60 })
-    await kvdQxMarkCachedOpenReadV810(1)
+    await whileReadingOlder(() => kvdQxMarkCachedOpenReadV810(1))
     kvdQxArmReadForConversation(1, 'open_initial')
-    Object.assign(olderHistory, { qxOlderMessagesBusy: false })
     expect(await kvdQxArchiveHydrateCurrentThreadV741(1)).toBe(0)
   })
 

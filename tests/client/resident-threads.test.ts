@@ -13,7 +13,7 @@ import {
   kvdQxRestoreConversationFromArchiveV800,
   qxRenderCachedMessages,
 } from '../../src/conversation/opening/local-paint.ts'
-import { olderHistory } from '../../src/conversation/history/older-rows.ts'
+import { beginOlderHistory, noteBeginning } from '../../src/conversation/history/older-history.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { forgetHistoryPosition, verified } from '../../src/conversation/history/confirmed-position.ts'
 import { chat, me } from '../../src/core/chat.ts'
@@ -43,7 +43,7 @@ beforeEach(() => {
 function open(id: number): void {
   Object.assign(chat, { current: id, currentConv: chat.state!.conversations[id - 1], msgStore: new Map(), lastId: 0 })
   openings.end()
-  olderHistory.qxOlderMessagesDone = false
+  beginOlderHistory()
   forgetHistoryPosition()
   page.panel.classList.remove('home-mode')
   page.log.replaceChildren(build(html`<div class="kvdQxThreadNotice">Beszélgetés betöltése…</div>`))
@@ -90,7 +90,7 @@ describe('rows that were left', () => {
   test('are the newest of a long log, and older ones can be asked for again', () => {
     open(1)
     kvdQxApplyLocalMessageDiffV800(1, some(1, 150))
-    olderHistory.qxOlderMessagesDone = true
+    noteBeginning(true)
     kvdQxResidentCaptureThreadV738(1)
     const kept = kvdQxTakeResidentHistoryV1(1)!
     expect(kept.frag.querySelectorAll('.kvdPelorixMsg')).toHaveLength(96)

@@ -3,7 +3,8 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { kvdQxRestoreConversationFromArchiveV800 } from '../../src/conversation/opening/local-paint.ts'
 import { loadMessages } from '../../src/conversation/loading/load-messages.ts'
 import { messageLoad, resetMessageLoad } from '../../src/conversation/loading/message-load.ts'
-import { kvdQxArchiveHydrateCurrentThreadV741, olderHistory } from '../../src/conversation/history/older-rows.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741 } from '../../src/conversation/history/older-rows.ts'
+import { beginOlderHistory } from '../../src/conversation/history/older-history.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/saved-thread.ts'
 import { kvdQxThreadHistoryHintV1 } from '../../src/conversation/history/server-check.ts'
@@ -94,7 +95,7 @@ async function open(unread = 0): Promise<void> {
   forgetHistoryPosition()
   const conversation = Object.assign(chat.state!.conversations[0]!, version())
   Object.assign(chat, { current: 1, currentConv: conversation, msgStore: new Map(), lastId: 0 })
-  Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
+  beginOlderHistory()
   openings.end()
   page.panel.classList.remove('home-mode')
   page.log.replaceChildren()

@@ -15,7 +15,7 @@ import {
   scrollLogTo,
 } from '../../message-view/log/log-scroll.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
-import { findRow, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { findRow, kvdQxLogHasRealChatRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { isConfirmed } from './confirmed-nonces.ts'
 import { isOnlyHere, kvdQxOfflineMediaGet } from './media-files.ts'
 import { uploadWords } from '../media/media-kinds.ts'
@@ -111,7 +111,7 @@ export function kvdQxRenderOfflineQueueForConversation(
   const items = ownQueue().filter((item) => item.conversation_id === conversationId)
   removeOrphans(conversationId, new Set(items.map(nonceOf)))
   if (!items.length) return 0
-  const stay = noScroll || (kvdQxIsDefinitelyOfflineV537() && messageRows().length > 0)
+  const stay = noScroll || (kvdQxIsDefinitelyOfflineV537() && kvdQxLogHasRealChatRows())
   const top = stay ? page.log.scrollTop : 0
   paint(items)
   if (!stay) forceLogBottom(false, true)

@@ -43,6 +43,7 @@ import { sendTextItem } from './send-request.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import type { SoundIntent } from '../sound/sounds.ts'
 import { stopTypingNow } from '../box/typing-signal.ts'
+import { loadAndShowNewest } from '../../core/wire/message-loads.ts'
 
 /**
  * Sends the text in the box, or the photos that wait while it is empty; saves the message that is edited there. With
@@ -100,7 +101,7 @@ async function sendDirectly(item: OfflineQueueItem, cue: SoundIntent): Promise<v
   if (verdict === 'sent') {
     kvdQxChatSoundsV1.sent(cue)
     const named = takeOverSend(answer, item.conversation_id, nonceOf(item), true)
-    if (!named && item.conversation_id === chat.current) await ask.loadMessages(true, false)
+    if (!named && item.conversation_id === chat.current) await loadAndShowNewest()
     kvdQxHomeStateChangedV770(30)
   } else if (verdict !== 'refused' && kvdQxOfflineQueueAdd(item)) {
     kvdQxChatSoundsV1.sent(cue)

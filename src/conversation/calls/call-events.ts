@@ -18,6 +18,7 @@ import {
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { kvdQxMarkConversationReadLocal } from '../reading/read-marks.ts'
 import { sinceMs } from '../../core/clock.ts'
+import { loadNewMessages, reloadMessages } from '../../core/wire/message-loads.ts'
 
 const quietMs = 14_000
 const longestWaitMs = 15_000
@@ -93,7 +94,7 @@ export function kvdQxDrainCallEndRefreshV690(): void {
   for (const [id, due] of refreshes) {
     if (due > Date.now()) continue
     refreshes.delete(id)
-    if (id === chat.current && !inHomeMode()) void ask.loadMessages(false, false)
+    if (id === chat.current && !inHomeMode()) void loadNewMessages()
     else kvdQxHomeStateChangedV770(0)
   }
   schedule()
@@ -108,7 +109,7 @@ function voicemailSaved(detail: Record<string, unknown>): void {
   if (conversation !== chat.current) return void kvdQxHomeStateChangedV770(35)
   if (message && id > 0) showVoicemail({ ...message, id })
   setTimeout(() => {
-    if (conversation === chat.current) void ask.loadMessages(false, true)
+    if (conversation === chat.current) void reloadMessages()
   }, fullLoadMs)
 }
 

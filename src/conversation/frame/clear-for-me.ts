@@ -14,6 +14,7 @@ import { api } from '../../core/wire/transport.ts'
 import { qxForgetMsgCache } from '../../store/message-cache.ts'
 import { resetMessageLoad } from '../loading/message-load.ts'
 import { kvdQxDropSendAcksThroughV766 } from '../loading/send-acks.ts'
+import { loadAfterClear } from '../../core/wire/message-loads.ts'
 
 export interface ClearOptions {
   /** The member who asked for it: nothing happens here when another one has signed in since. */
@@ -78,7 +79,7 @@ async function reload(id: number, _snapshot: unknown, _answer: ApiResult, option
   if (chat.current !== id) return
   chat.currentConv = conversationById(id) ?? chat.qxPendingPrivateConvs.get(id) ?? chat.currentConv
   ask.renderHeader()
-  await ask.loadMessages(true, true, { clearReloadV766: true })
+  await loadAfterClear()
 }
 
 /** The server lists no private conversation without messages; the open one stays open all the same. */

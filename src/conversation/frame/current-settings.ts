@@ -10,6 +10,7 @@ import type { Conversation, Flag } from '../../core/records.ts'
 import { reloadState } from '../../core/wire/state-refresh.ts'
 import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from './composer-lock.ts'
 import { changeListSetting, copyOwnFields } from './list-actions.ts'
+import { reloadMessages } from '../../core/wire/message-loads.ts'
 
 export type OwnSetting = 'archive' | 'block' | 'read_receipts'
 
@@ -64,5 +65,5 @@ function showChanged(id: number, setting: OwnSetting): void {
   if (setting === 'block' && chat.currentConv?.my_blocked) return showFolder('blocked')
   ask.renderHeader()
   kvdQxEnsureBlockedNotice()
-  if (setting === 'read_receipts') void ask.loadMessages(false, true)
+  if (setting === 'read_receipts') void reloadMessages()
 }

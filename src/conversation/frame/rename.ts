@@ -7,6 +7,7 @@ import { kvdAlert, kvdPrompt } from '../../core/layers/dialogs.ts'
 import { reloadState } from '../../core/wire/state-refresh.ts'
 import { trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
+import { reloadMessages } from '../../core/wire/message-loads.ts'
 
 const longest = 60
 
@@ -32,5 +33,5 @@ export async function renameCurrentChatHeader(): Promise<void> {
   await reloadState()
   if (chat.current !== id) return
   ask.renderHeader()
-  await ask.loadMessages(false, true)
+  await reloadMessages()
 }

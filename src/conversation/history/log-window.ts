@@ -3,7 +3,6 @@
  * page would cost more than the one before. Rows far from the view go and come back from the archive as the member nears
  * them: those above as any older message does (older-rows.ts), those below from here.
  */
-import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
@@ -17,7 +16,8 @@ import { kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../../store/archive.ts'
 import { qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../opening/local-paint.ts'
-import { followOlderHistory, olderHistory } from './older-rows.ts'
+import { olderHistory, olderRowsHaveGone } from './older-history.ts'
+import { followOlderHistory } from './older-rows.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
 import {
   isInArchive,
@@ -26,6 +26,7 @@ import {
   kvdQxThreadHistoryScopeV1,
   type HistoryScope,
 } from './confirmed-position.ts'
+import { reloadMessages } from '../../core/wire/message-loads.ts'
 
 /** A longer log loses what is further from the view than this. */
 const mostRows = 150
@@ -78,7 +79,7 @@ export function trimLog(): void {
   const above = rows.slice(0, Math.max(0, first))
   if (!above.length || olderHistory.qxOlderMessagesBusy || !above.every(mayGo)) return
   release(above)
-  olderHistory.qxOlderMessagesDone = false
+  olderRowsHaveGone()
   // The first row now has a name and a date above it.
   kvdQxSyncDateSeparatorsV1(log, false)
   scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().bottom - places[first]!.bottom)
@@ -137,14 +138,14 @@ async function addNext(scope: HistoryScope, last: number): Promise<boolean> {
 function reachNewest({ cid }: HistoryScope): void {
   end = undefined
   const confirmed = num(kvdQxThreadHistoryPositionV1(cid)?.floor)
-  if (kvdQxOldestVisibleMessageId() < confirmed) void guardAsync(() => ask.loadMessages(false, true))
+  if (kvdQxOldestVisibleMessageId() < confirmed) void guardAsync(reloadMessages)
 }
 
 async function showNewest(scope: HistoryScope, last: number): Promise<boolean> {
   const { rows: newest } = await kvdQxArchiveReadPageV2(scope.cid, 0, newestRows)
   if (!kvdQxThreadHistoryOwnsV1(scope)) return false
   end = undefined
-  olderHistory.qxOlderMessagesDone = false
+  olderRowsHaveGone()
   release(kvdQxMessageRowsInRootRoot(page.log).filter((row) => kvdQxRowOrderIdV734(row) <= last))
   kvdQxApplyLocalMessageDiffV800(scope.cid, newest, true)
   forceLogBottom(false, true)

@@ -2,7 +2,6 @@
  * Where the next older page of a conversation comes from: the archive, as far down as the server has confirmed it, and
  * below that the server, whose page then becomes part of what is confirmed.
  */
-import { ask } from '../../core/ask.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
@@ -19,6 +18,7 @@ import {
   kvdQxThreadHistoryScopeV1,
   verified,
 } from './confirmed-position.ts'
+import { loadChangedMessages } from '../../core/wire/message-loads.ts'
 
 /** The messages before one; an empty page when there are none, undefined when nobody can tell now. */
 export async function kvdQxReadVerifiedOlderHistoryV1(
@@ -30,7 +30,7 @@ export async function kvdQxReadVerifiedOlderHistoryV1(
   const page = await readPage(conversation, before, limit)
   if (page !== 'changed') return page
   // Somebody has edited a message since, or a link preview is finished.
-  await ask.loadMessages(false, false, { historySync: true })
+  await loadChangedMessages()
   const again = kvdQxThreadHistoryOwnsV1(scope) && (await readPage(conversation, before, limit))
   return again && again !== 'changed' ? again : undefined
 }

@@ -14,7 +14,6 @@ import { page } from '../../core/page.ts'
 import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
-import { turns } from '../../core/turns.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { kvdQxPrependDateRowsV1 } from '../../message-view/times/date-separators.ts'
 import {
@@ -33,6 +32,7 @@ import {
 } from '../../message-view/rows/row-lookup.ts'
 import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxArchiveGetMetaV741 } from '../../store/archive.ts'
+import { noteBeginning, olderHistory, whileReadingOlder } from './older-history.ts'
 import { kvdQxReadVerifiedOlderHistoryV1 } from './older-page-source.ts'
 import {
   clearCutoff,
@@ -48,13 +48,6 @@ const atEndPx = 180
 const pageSize = { app: 32, browser: 48 }
 const rowsPerFrame = 4
 
-export const olderHistory = {
-  /** A page is being read. */
-  qxOlderMessagesBusy: false,
-  /** Nothing older is left. */
-  qxOlderMessagesDone: false,
-}
-
 export interface OlderHistoryFollower {
   /** Is an older message of the conversation wanted, however far up it is? */
   seeks?(conversation: number): boolean
@@ -64,7 +57,6 @@ export interface OlderHistoryFollower {
 
 const older = subjectFollowers<OlderHistoryFollower>()
 export const followOlderHistory = older.add
-const reads = turns()
 
 /** The member is near the beginning of what is loaded. */
 const kvdQxHistoryNeedsPage = (conversation: number): boolean =>
@@ -81,10 +73,7 @@ export async function kvdQxArchiveHydrateCurrentThreadV741(conversation: number,
   if (!conversation || olderHistory.qxOlderMessagesBusy) return 0
   const scope = kvdQxThreadHistoryScopeV1(conversation)
   if (!mayPrepend(scope) || !(force || kvdQxHistoryNeedsPage(conversation))) return 0
-  const isNewest = reads.begin()
-  olderHistory.qxOlderMessagesBusy = true
-  const added = await guardAsync(() => readPage(scope), 0)
-  if (isNewest()) olderHistory.qxOlderMessagesBusy = false
+  const added = await whileReadingOlder(() => guardAsync(() => readPage(scope), 0))
   if (added && !kvdQxNativeAndroidRuntimeV800() && !olderHistory.qxOlderMessagesDone) {
     whenIdle(() => mayPrepend(scope) && void kvdQxArchiveHydrateCurrentThreadV741(conversation), 500, 16)
   }
@@ -94,7 +83,7 @@ export async function kvdQxArchiveHydrateCurrentThreadV741(conversation: number,
 async function readPage(scope: HistoryScope): Promise<number> {
   const before = kvdQxOldestVisibleMessageId()
   if (before <= 1) {
-    olderHistory.qxOlderMessagesDone = true
+    noteBeginning(true)
     return 0
   }
   const size = pageSize[kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser']
@@ -102,7 +91,7 @@ async function readPage(scope: HistoryScope): Promise<number> {
   if (!messages || !mayPrepend(scope)) return 0
   const added = await kvdQxPrependHistoryRowsV837(messages, before, scope)
   const done = await reachesBeginning(scope.cid, messages)
-  if (kvdQxThreadHistoryOwnsV1(scope)) olderHistory.qxOlderMessagesDone = done
+  if (kvdQxThreadHistoryOwnsV1(scope)) noteBeginning(done)
   return added
 }
 

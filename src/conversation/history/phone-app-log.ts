@@ -26,12 +26,8 @@ import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
 import { kvdQxArchiveFetchPageV741, messagesOf } from '../../store/archive-sync.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
 import { cacheNewest } from './log-window.ts'
-import {
-  kvdQxArchiveHydrateCurrentThreadV741,
-  kvdQxPrependHistoryRowsV837,
-  mayPrepend,
-  olderHistory,
-} from './older-rows.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741, kvdQxPrependHistoryRowsV837, mayPrepend } from './older-rows.ts'
+import { noteBeginning, olderHistory, olderRowsHaveGone } from './older-history.ts'
 import { idsOfRow, kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
 import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1, type HistoryScope } from './confirmed-position.ts'
 
@@ -74,7 +70,7 @@ const hasRow = (id: number): boolean => id > 0 && Boolean(kvdQxRowByMid(id) ?? k
 /** For what the archive can't vouch for. */
 async function loadFromServer(scope: HistoryScope): Promise<number> {
   const before = kvdQxOldestVisibleMessageId()
-  if (before <= 1) olderHistory.qxOlderMessagesDone = true
+  if (before <= 1) noteBeginning(true)
   if (olderHistory.qxOlderMessagesDone) return 0
   const answer = await kvdQxArchiveFetchPageV741(scope.cid, { before, limit: KVD_QXCHAT_ANDROID_OLDER_BATCH_V820 })
   if (!answer.ok || !mayPrepend(scope)) return 0
@@ -86,7 +82,7 @@ async function loadFromServer(scope: HistoryScope): Promise<number> {
   const added = await kvdQxPrependHistoryRowsV837(messages, before, scope)
   // The rows take some frames, and the member may scroll or leave meanwhile.
   const isWhole = kvdQxThreadHistoryOwnsV1(scope) && kvdQxOldestVisibleMessageId() <= (num(messages[0]?.id) || before)
-  if (isWhole) olderHistory.qxOlderMessagesDone = !answer.has_more_before
+  if (isWhole) noteBeginning(!answer.has_more_before)
   return added
 }
 
@@ -128,7 +124,7 @@ function prune(): void {
   if (!rows.length) return
   const messages = rows.flatMap(idsOfRow).map((id) => chat.msgStore.get(id))
   for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
-  olderHistory.qxOlderMessagesDone = false
+  olderRowsHaveGone()
   void kvdQxArchivePutManyV741(
     chat.current,
     messages.filter((message): message is Message => num(message?.id) > 0),

@@ -19,7 +19,8 @@ import {
 } from '../../store/history-record.ts'
 import { cacheNewest, endsEarly, trimLog } from './log-window.ts'
 import { loadAgainAfterThis, messageLoad } from '../loading/message-load.ts'
-import { kvdQxFillShortThreadHistoryV1, olderHistory } from './older-rows.ts'
+import { olderRowsHaveGone } from './older-history.ts'
+import { kvdQxFillShortThreadHistoryV1 } from './older-rows.ts'
 import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
 import {
   clearCutoff,
@@ -91,7 +92,7 @@ export function kvdQxExpireUnverifiedRowsV1({ position }: HistoryRequest, answer
   } else if (answer.has_more_before) from = Math.min(first, floor)
   const expired = rows.filter((row) => kvdQxRowOrderIdV734(row) < from)
   for (const row of expired) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
-  if (expired.length) olderHistory.qxOlderMessagesDone = false
+  if (expired.length) olderRowsHaveGone()
 }
 
 function isAmong(messages: readonly Message[]): (row: HTMLElement) => boolean {
@@ -122,7 +123,7 @@ export function kvdQxThreadHistorySaveV1(
   if (kvdQxThreadHistoryKeyV1(key)?.cutoff === cutoff) {
     const from = firstCovered(answer, newest, cutoff)
     if (full && from > 0) save.range = takeRange(request, answer, from, newest, applied)
-    if (full && position && position.key !== key) olderHistory.qxOlderMessagesDone = false
+    if (full && position && position.key !== key) olderRowsHaveGone()
     save.position = confirm(request, answer, { key, cutoff, newest, from, full })
   }
   if (changed || save.position) void keep(request, answer, full, applied, save)

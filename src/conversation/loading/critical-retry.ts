@@ -8,6 +8,7 @@ import { guardAsync } from '../../core/guard.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { qxPageVisible } from '../../core/page.ts'
 import { stateLoad } from '../../core/wire/state-refresh.ts'
+import { loadNewMessages, reloadMessages } from '../../core/wire/message-loads.ts'
 import { messageLoad } from './message-load.ts'
 import { sinceMs } from '../../core/clock.ts'
 
@@ -30,7 +31,7 @@ export const criticalLoads = {
     runs: () => messageLoad.qxMessagesBusy,
     isDue: () => chat.current > 0 && !messageLoad.qxMessagesBusy,
     /** Whole: also what is gone since, and rows that a failed load has left out. */
-    start: (whole = true) => ask.loadMessages(false, whole),
+    start: (whole = true) => (whole ? reloadMessages() : loadNewMessages()),
   },
 }
 

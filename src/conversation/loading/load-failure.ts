@@ -8,7 +8,7 @@ import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from
 import { page } from '../../core/page.ts'
 import type { ApiResult } from '../../core/records.ts'
 import { fill, html } from '../../core/text.ts'
-import { messageRows } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxScheduleCriticalRetryV709 } from './critical-retry.ts'
 import type { Load } from './load-plan.ts'
 import { qxRenderCachedMessages } from '../opening/local-paint.ts'
@@ -24,7 +24,7 @@ let failedAt = 0
 export function showLoadFailure({ conversation, full }: Load, answer: ApiResult): void {
   kvdQxScheduleCriticalRetryV709('messages', conversation)
   const isRepeated = !full && sinceMs(failedAt) <= quietMs
-  const hasRows = messageRows().length > 0
+  const hasRows = kvdQxLogHasRealChatRows()
   if (hasRows || !isRepeated) failedAt = Date.now()
   if (hasRows || isRepeated) return
   if (!kvdQxIsOfflineApiError(answer)) {

@@ -16,7 +16,7 @@ import { api } from '../../core/wire/transport.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueMessagesAfterScrollV737 } from '../../message-view/log/log-scroll.ts'
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
-import { messageRows } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { tellTakenBack } from '../../message-view/rows/taken-back.ts'
 import { onSendConfirmed } from '../../message-view/rows/unsent-messages.ts'
 import { kvdQxLinkPreviewWorkerKickV691, kvdQxScheduleLinkPreviewAckRefreshV852 } from './link-preview-worker.ts'
@@ -68,7 +68,7 @@ export async function loadMessages(scroll: boolean, full: boolean, options: Load
 
 /** On iPhones rows on screen are only added to, as long as the server doesn't send a whole page by itself. */
 const onlyAppends = ({ clearReloadV766: afterClear, historySync }: LoadOptions): boolean =>
-  kvdPelorixIsIOS() && !afterClear && !historySync && messageRows().length > 0
+  kvdPelorixIsIOS() && !afterClear && !historySync && kvdQxLogHasRealChatRows()
 
 async function run(load: Load, isNewest: () => boolean): Promise<void> {
   const answer = await api(addressOf(load), {}, 'GET')

@@ -1,7 +1,7 @@
 /** After a send: the server's answer brings the sent message alone, so what others wrote just before is asked for. */
-import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
+import { loadMessagesSince } from '../../core/wire/message-loads.ts'
 
 const waitMs = 260
 
@@ -21,6 +21,5 @@ export function kvdQxSchedulePostSendCatchupV832(conversation: number, after: nu
 function catchUp(): void {
   timer = 0
   if (pending.conversation !== chat.current) return
-  const options = { afterOverride: pending.after, tailDrain: true }
-  void guardAsync(() => ask.loadMessages(false, false, options))
+  void guardAsync(() => loadMessagesSince(pending.after))
 }

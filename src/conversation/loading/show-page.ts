@@ -28,7 +28,7 @@ import {
   stayAtEnd,
 } from '../../message-view/log/opening-scroll.ts'
 import { updateReactions } from '../../message-view/status/reaction-pills.ts'
-import { findRow, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxLogHasRealChatRows, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxCommitResidentRowsV737 } from '../../message-view/rows/row-order.ts'
 import { stillShows } from '../../message-view/rows/row-update.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeen } from '../../message-view/status/seen-avatars.ts'
@@ -87,7 +87,7 @@ interface Place {
 }
 
 function placeBefore(): Place {
-  const isEmpty = !findRow(() => true)
+  const isEmpty = !kvdQxLogHasRealChatRows()
   // The text that stood in their place.
   if (isEmpty) for (const notice of elements.log.querySelectorAll('.kvdQxThreadNotice')) notice.remove()
   const wasAtEnd = isEmpty || isAtEnd()

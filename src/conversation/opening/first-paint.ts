@@ -28,7 +28,7 @@ import {
   kvdQxRestoreConversationFromArchiveV800,
   qxRenderCachedMessages,
 } from './local-paint.ts'
-import { olderHistory } from '../history/older-rows.ts'
+import { noteBeginning } from '../history/older-history.ts'
 import { kvdQxTakeResidentHistoryV1 } from './resident-threads.ts'
 
 /** Where the rows on screen come from; "" while there are none. */
@@ -101,7 +101,7 @@ export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
   kvdQxScheduleHydrate(page.log, colours !== usedColourMap())
   Object.assign(chat, { msgStore, lastId })
   showCurrentPeople(state)
-  olderHistory.qxOlderMessagesDone = olderDone
+  noteBeginning(olderDone)
   if (logScroll.qxWantedScrollMode === 'bottom') {
     kvdQxClearManualBottomHold()
     forceLogBottom(false, true)

@@ -18,7 +18,7 @@ import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint
 import { forceLogBottom, isChatView } from '../../message-view/log/log-scroll.ts'
 import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media-grouping.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
-import { messageRows } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { confirmedRows, kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { kvdQxArchiveReadPageV2 } from '../../store/archive.ts'
 import {
@@ -132,7 +132,7 @@ export function kvdQxApplyLocalMessageDiffV800(
     chat.msgStore.set(id, { ...chat.msgStore.get(id), ...message })
     chat.lastId = Math.max(chat.lastId, num(message.id))
   }
-  const wasEmpty = !messageRows().length
+  const wasEmpty = !kvdQxLogHasRealChatRows()
   const rows = addMessages(kvdQxIncrementalMediaDisplayV770(inOrder, conversation), null, { canonicalBatch: true })
   kvdQxCommitResidentRowsV737(rows)
   if (wasEmpty) forceLogBottom(false, true)

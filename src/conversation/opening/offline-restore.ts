@@ -4,14 +4,11 @@ import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { page } from '../../core/page.ts'
 import { fill, html, type Markup } from '../../core/text.ts'
-import { messageRows } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxRestoreConversationFromArchiveV800, qxRenderCachedMessages } from './local-paint.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741 } from '../history/older-rows.ts'
 
 const nothingKept = 'Nincs internetkapcsolat. Írni tudsz, elküldöm ha visszajött a net.'
-
-/** The log holds messages. */
-export const kvdQxLogHasRealChatRows = (): boolean => messageRows().length > 0
 
 export const kvdQxOfflineImageHtml = (text = 'Nincs internetkapcsolat.'): Markup =>
   html`<div class="kvdQxThreadNotice kvdQxInlineOfflineNotice" role="status" aria-label="${text}">${text}</div>`

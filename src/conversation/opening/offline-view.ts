@@ -16,12 +16,9 @@ import { fill } from '../../core/text.ts'
 import { kvdQxApplyCachedStateForOffline, kvdQxReadStateCache } from '../../store/state-cache.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
 import { renderHeader } from '../frame/header.ts'
+import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { qxRenderCachedMessages } from './local-paint.ts'
-import {
-  kvdQxLogHasRealChatRows,
-  kvdQxOfflineImageHtml,
-  kvdQxRestoreOfflineConversationLocalFirstV800,
-} from './offline-restore.ts'
+import { kvdQxOfflineImageHtml, kvdQxRestoreOfflineConversationLocalFirstV800 } from './offline-restore.ts'
 
 const noNetwork = 'Nincs internetkapcsolat.'
 

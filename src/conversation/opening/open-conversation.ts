@@ -38,7 +38,7 @@ import { renderHeader } from '../frame/header.ts'
 import { kvdQxHistoryOpenConversation } from './history-entries.ts'
 import { messageLoad, resetMessageLoad } from '../loading/message-load.ts'
 import { qxClearPushForConversation } from '../reading/notifications.ts'
-import { olderHistory } from '../history/older-rows.ts'
+import { beginOlderHistory } from '../history/older-history.ts'
 import { beginOpening } from './opening.ts'
 import { kvdQxArmReadForConversation } from '../reading/read-marks.ts'
 import { beginDrawing, rememberOnceDrawn } from './remembered-view.ts'
@@ -122,7 +122,7 @@ function takeTheScreen(id: number): void {
   stateLoad.qxActiveConvMissingStateHits = 0
   resetMessageLoad()
   forgetHistoryPosition()
-  Object.assign(olderHistory, { qxOlderMessagesBusy: false, qxOlderMessagesDone: false })
+  beginOlderHistory()
   const toUnread = num(conversation?.unread) > 0 && !kvdPelorixIsIOS()
   logScroll.qxWantedScrollMode = toUnread ? 'first_unread' : 'bottom'
   // The pressed row has the focus, and the browser lays the page out before it lets go of that. Nothing has changed yet.

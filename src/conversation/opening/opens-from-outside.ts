@@ -29,6 +29,7 @@ import {
 import { kvdQxArmReadForConversation } from '../reading/read-marks.ts'
 import { qxLastRememberedConversationId } from './remembered-view.ts'
 import { pageShows } from '../../core/wake.ts'
+import { loadNewMessages } from '../../core/wire/message-loads.ts'
 
 type Payload = Readonly<Record<string, unknown>>
 
@@ -245,6 +246,6 @@ export async function kvdQxRefreshCurrentConversationFromPushV672(
   kvdQxArmReadForConversation(conversation)
   // Its first load brings most of it; a load that runs makes this one wait by itself.
   while (chat.qxOpeningConv && isOnScreen(conversation)) await wait(lookAgainMs)
-  if (isOnScreen(conversation) && !isPainted(message)) await ask.loadMessages(false, false)
+  if (isOnScreen(conversation) && !isPainted(message)) await loadNewMessages()
   return true
 }

@@ -13,7 +13,7 @@ import {
   type HistoryPosition,
 } from '../../store/history-record.ts'
 import { kvdQxArchiveOwnerV741 } from '../../store/local-owner.ts'
-import { olderHistory } from '../history/older-rows.ts'
+import { olderHistory } from '../history/older-history.ts'
 import { endsEarly } from '../history/log-window.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
 import { clearCutoff, kvdQxThreadHistoryPositionV1, verified } from '../history/confirmed-position.ts'

@@ -56,6 +56,9 @@ export function findRow(fits: (row: MessageRow) => boolean): MessageRow | null {
   return null
 }
 
+/** The log holds messages. */
+export const kvdQxLogHasRealChatRows = (): boolean => findRow(() => true) !== null
+
 /** The row with this id: a message's number, a temporary id or a group's id. */
 export function kvdQxRowByMid(id: number | string | null | undefined): MessageRow | null {
   const wanted = String(id ?? '').replace(/[^\w:-]/g, '')
