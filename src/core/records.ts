@@ -93,6 +93,8 @@ export interface Conversation {
   avatar_members?: string[]
   created_by?: string
   unread?: number
+  /** When something was last said there: by it the list is ordered, below what is pinned. */
+  active_at?: number
   last?: Message | null
   seen?: SeenMark[]
   typing?: string[]

@@ -34,6 +34,8 @@ const betweenForcedPresencesMs = 1200
 const betweenHomeTypingsMs = 3800
 const lookAgainMs = 1000
 
+/** With it the server names only those who were here since an answer, whose map this is. */
+let presence: { probe: string; lastSeen?: NameMap<number> } = { probe: '' }
 let asksPresence = false
 let presenceAskedAt = 0
 
@@ -48,15 +50,26 @@ export async function loadPresenceFastVRoot(force = false): Promise<boolean> {
   }
   asksPresence = true
   presenceAskedAt = Date.now()
-  const answer = await api('presence_overview', {}, 'GET')
+  const { probe, lastSeen } = presence
+  const isHeld = probe !== '' && lastSeen === chat.state.last_seen
+  const answer = await api(`presence_overview${isHeld ? `&presence_probe=${probe}` : ''}`, {}, 'GET')
   asksPresence = false
   if (!answer.ok || !chat.state) return false
+  if (answer.partial && lastSeen !== chat.state.last_seen) return loadPresenceAnew()
   chat.state.online = mapIn(answer.online)
-  chat.state.last_seen = mapIn(answer.last_seen)
+  chat.state.last_seen = { ...(answer.partial ? lastSeen : {}), ...mapIn(answer.last_seen) }
+  presence = { probe: trimmed(answer.presence_probe), lastSeen: chat.state.last_seen }
   chat.state.server = Math.max(0, num(answer.server)) || chat.state.server
   if (chat.currentConv) updateTypingIndicator()
   else kvdQxPatchHomePresenceV722()
   return true
+}
+
+/** A new state has come meanwhile, to which the answer does not belong. */
+function loadPresenceAnew(): false {
+  presence = { probe: '' }
+  askLater(loadPresenceNow)
+  return false
 }
 
 const loadPresenceNow = (): Promise<boolean> => loadPresenceFastVRoot(true)

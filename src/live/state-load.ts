@@ -14,6 +14,7 @@ import type { ApiResult, State } from '../core/records.ts'
 import { sessionHasEnded } from '../core/wire/session-end.ts'
 import {
   beginStateLoad,
+  forgetStateTokens,
   kvdQxLoadStateSoon,
   loadStateAfterThisOne,
   mayLoadState,
@@ -29,13 +30,14 @@ import {
 import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
 import { kvdQxNativeScrollingV733 } from '../message-view/log/log-scroll.ts'
 import { showStateProblem } from './recovery.ts'
+import { wholeState, type StateAnswer } from './state-changes.ts'
 import { applyState } from './state-steps.ts'
 
 const whileTypingMs = 850
 const whileScrollingMs = 260
 const noNetwork = 'Nincs internetkapcsolat.'
 
-type Answer = ApiResult & Partial<State> & { unchanged?: unknown }
+type Answer = ApiResult & StateAnswer & { unchanged?: unknown }
 
 /** Settles when the state has been applied, or at once when another load runs or the moment is a bad one. */
 export async function loadState(): Promise<void> {
@@ -57,8 +59,10 @@ export async function loadState(): Promise<void> {
   stateLoad.qxStateFailCount = 0
   kvdQxResetCriticalRetryV709('state')
   if (!chat.state || chat.state._offline_cached) kvdQxLinkPreviewStartupKickV745()
-  if (isState(answer)) applyState(answer, listFromDevice)
-  else stillTheSame(answer)
+  if (!isState(answer)) return stillTheSame(answer)
+  const state = wholeState(answer)
+  if (state) applyState(state, listFromDevice)
+  else loadWholeState()
 }
 
 /** The list on screen was painted from the copy on the device, and nothing has replaced it. */
@@ -68,7 +72,7 @@ const showsListFromDevice = (): boolean =>
   inHomeMode() &&
   page.log.querySelector('.kvdPelorixThreadList') !== null
 
-/** With the tokens of the last answer the server may say in a few bytes that nothing has changed. */
+/** With the tokens of the last answer the server says only what has changed since. */
 function request(): string {
   if (friendGate.kvdChatFriendAwaitingState) return 'state'
   const { qxStateFingerprintV661: fingerprint, qxStateProbe: probe } = stateLoad
@@ -76,14 +80,20 @@ function request(): string {
     'state',
     fingerprint && `state_fingerprint=${encodeURIComponent(fingerprint)}`,
     probe && `state_probe=${encodeURIComponent(probe)}`,
+    fingerprint && 'state_changes=1',
   ]
     .filter(Boolean)
     .join('&')
 }
 
 /** A short or broken answer must never take the place of the whole model. */
-const isState = (answer: Answer): answer is Answer & State =>
+const isState = (answer: Answer): answer is Answer & Pick<State, 'conversations'> =>
   answer.ok && !answer.unchanged && Array.isArray(answer.conversations)
+
+function loadWholeState(): void {
+  forgetStateTokens()
+  kvdQxLoadStateSoon(0)
+}
 
 /** Only the clock went on. Ages on the list are shown in minutes. */
 function stillTheSame(answer: Answer): void {

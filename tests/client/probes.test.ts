@@ -77,6 +77,26 @@ test('who goes right after a look at who is there is missed once more, and soon'
   await vi.waitFor(() => expect(header()).toBe('Kati · anya'))
 })
 
+test('who was here since the last answer joins those of whom it told', async () => {
+  open(privateWith('Bence', 4))
+  const overview = (fields: object) =>
+    site.answer('presence_overview', { ok: true, online: {}, server: now(), ...fields })
+  overview({ last_seen: { Bence: 5, Réka: 6 }, presence_probe: 'a.1' })
+  await loadPresenceFastVRoot(true)
+  await vi.advanceTimersByTimeAsync(1300)
+  overview({ last_seen: { Bence: 9 }, presence_probe: 'a.2', partial: 1 })
+  await loadPresenceFastVRoot(true)
+  expect(chat.state!.last_seen).toEqual({ Bence: 9, Réka: 6 })
+
+  // A new state has its own map, to which no changes belong.
+  chat.state = { ...chat.state!, last_seen: { Réka: 6 } }
+  await vi.advanceTimersByTimeAsync(1300)
+  overview({ last_seen: { Réka: 7 } })
+  await loadPresenceFastVRoot(true)
+  expect(site.asked('presence_overview').map(({ query }) => query.get('presence_probe'))).toEqual([null, 'a.1', null])
+  expect(chat.state.last_seen).toEqual({ Réka: 7 })
+})
+
 test('the typing line outlasts a pause, and never follows the member into another conversation', async () => {
   open()
   await answerProbe({ typing: ['Bence'] })

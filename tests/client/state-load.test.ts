@@ -99,6 +99,31 @@ test('calls during a load lead to one more load, and an invalidated answer to no
   expect(site.asked('state')).toHaveLength(3)
 })
 
+test('an answer of changes becomes a whole state, in which everything else is as it was', async () => {
+  const [one, two, three] = [1, 2, 3].map((id) => group(id, ['Bence'], { active_at: 10 - id }))
+  await load(sampleState({ conversations: [one!, two!, three!], realtime_channels: { 1: 'a', 2: 'b' } }))
+  const before = chat.state!
+  const news = { ...three!, active_at: 20, last: message(900, { body: 'Új' }) }
+  const tokens = { state_fingerprint: 'f.', state_probe: 'p2' }
+  const typing = { 1: ['Bence'] }
+  await load({ ok: true, partial: 1, changed: [2, 3], conversations: [news], typing, ...tokens, server: now() })
+  expect(site.asked('state').at(-1)!.query.get('state_changes')).toBe('1')
+  expect(chat.state!.conversations.map(({ id }) => id)).toEqual([3, 1])
+  expect(chat.state!.conversations[1]).toBe(before.conversations[0])
+  expect(chat.state).toMatchObject({ me: 'Anna', profiles: before.profiles, ...tokens })
+  expect(chat.state!.conversations.map(({ typing: names }) => names)).toEqual([[], ['Bence']])
+  expect(page.log.querySelector('.kvdPelorixThreadBtn')?.textContent).toContain('Új')
+
+  // The state to which it belongs is no longer there: only a whole one helps.
+  site.answer('state', ({ query }) => {
+    if (!query.has('state_fingerprint')) return { ...sampleState() }
+    forgetStateTokens()
+    return { ok: true, partial: 1, changed: [], conversations: [], ...tokens }
+  })
+  await loadState()
+  await vi.waitFor(() => expect(chat.state!.state_fingerprint).toBe('f1'))
+})
+
 test('an answer that is no state never replaces the model', async () => {
   await load(sampleState())
   const { state } = chat

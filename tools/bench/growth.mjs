@@ -15,6 +15,7 @@ export async function* growthRows({ buildFolder }, times) {
     yield* archiveRows(site, times)
     yield* noticeRows(site)
     yield* stateRows(site, times)
+    yield* arrivalRows(site, times)
     yield* leavingRows(site)
   } finally {
     close()
@@ -147,7 +148,7 @@ async function* stateRows(site, times) {
     const { id } = state.conversations.find(({ type }) => type === 'private')
     for (let run = 0; run < times; run++) {
       await site.send(member, 'send', { conversation_id: id, body: `Itt vagyok ${run}` })
-      const tokens = { state_fingerprint: state.state_fingerprint, state_probe: state.state_probe }
+      const tokens = { state_fingerprint: state.state_fingerprint, state_probe: state.state_probe, state_changes: 1 }
       const { held: ms, result } = await heldBy(site, () => site.ask(member, 'state', tokens), 0)
       state = result.answer
       size.needs.push(result.bytes / 1000)
@@ -156,6 +157,22 @@ async function* stateRows(site, times) {
     yield size
     yield held
   }
+}
+
+async function* arrivalRows(site, times) {
+  const [member] = site.ordinary
+  const { state_fingerprint } = (await site.ask(member, 'state')).answer
+  const size = { what: 'After a new start of the site each member loads, packed', unit: ' kB', needs: [] }
+  const held = { what: '… the site is held', needs: [] }
+  const presence = { what: 'Somebody comes or goes: the site is held for each who hears of it', needs: [] }
+  for (let run = 0; run < times; run++) {
+    const tokens = { state_fingerprint: `${state_fingerprint.split('.')[0]}.`, state_probe: 'x', state_changes: 1 }
+    const { held: ms, result } = await heldBy(site, () => site.ask(member, 'state', tokens), 0)
+    size.needs.push(result.bytes / 1000)
+    held.needs.push(ms)
+    presence.needs.push((await heldBy(site, () => site.ask(member, 'presence_overview'), 0)).held)
+  }
+  yield* [size, held, presence]
 }
 
 async function* leavingRows(site) {

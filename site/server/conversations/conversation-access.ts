@@ -96,7 +96,13 @@ const placeQuery = `
 
 const placesIn = (row: { list: string } | undefined): Place[] => JSON.parse(row?.list ?? '[]')
 
-export const placesOf = (db: Database, memberId: number): Place[] => placesIn(db.get(placeQuery, memberId))
+/** In all conversations of the member, or in those of the ids that are theirs. */
+export const placesOf = (db: Database, memberId: number, ids?: number[]): Place[] =>
+  placesIn(
+    ids
+      ? db.get(`${placeQuery} AND c.id IN (SELECT value FROM json_each(?))`, memberId, JSON.stringify(ids))
+      : db.get(placeQuery, memberId),
+  )
 
 /** Undefined for those who are not in the conversation, and for ids that there are not. */
 export const placeIn = (db: Database, memberId: number, conversationId: number): Place | undefined =>

@@ -3,19 +3,44 @@ import type { Database } from '../ground/database.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer } from '../ground/subject.ts'
 import { memberNames } from '../members/members.ts'
-import { canWrite, contentChangeKey, lastMessageId, messageChangeKey, type Place } from './conversation-access.ts'
+import { channelToken } from './channels.ts'
+import {
+  canWrite,
+  contentChangeKey,
+  lastMessageId,
+  messageChangeKey,
+  placesOf,
+  type Place,
+} from './conversation-access.ts'
 import { themeOf } from './conversation-theme.ts'
 import { messageRecords, type MessageRecord } from './message-records.ts'
 
 /** Faces that stand for a group. */
 const mostFaces = 6
+/** The client subscribes to no more than 512. */
+const mostChannels = 500
+
+/** What the member's state has of conversations, of all or of those that have changed. */
+export function conversationsFor(site: Site, memberId: number, ids?: number[]): Answer & { conversations: Answer[] } {
+  const places = placesOf(site.db, memberId, ids)
+  const conversations = conversationRecords(site, memberId, places)
+  // Conversations without a message are not listed, yet somebody may be writing there.
+  const listed = new Set([...conversations, ...places].map(({ id }) => Number(id)))
+  return {
+    conversations,
+    realtime_channels: Object.fromEntries(
+      [...listed].slice(0, mostChannels).map((id) => [id, channelToken(site, memberId, id)]),
+    ),
+  }
+}
 
 /** In display order: pinned ones first, then those with the newest activity. */
 export function conversationRecords(site: Site, memberId: number, places: Place[]): Answer[] {
   const names = memberNames(site.db)
-  const members = participantsOf(site.db, memberId, names)
-  const last = lastMessages(site, memberId)
-  const unread = unreadCounts(site.db, memberId)
+  const ids = JSON.stringify(places.map(({ id }) => id))
+  const members = participantsOf(site.db, ids, names)
+  const last = lastMessages(site, memberId, ids)
+  const unread = unreadCounts(site.db, memberId, ids)
   // A private conversation that was never begun is not listed; one where everything was taken back is.
   const isListed = (place: Place) =>
     place.type !== 'private' || place.is_self || last.has(place.id) || lastMessageId(site.db, place) > 0
@@ -30,6 +55,7 @@ export function conversationRecords(site: Site, memberId: number, places: Place[
         account: names.get(memberId) ?? '',
         members: members.get(place.id) ?? [],
         last: last.get(place.id),
+        activeAt: activity(place),
         unread: Math.max(unread.get(place.id) ?? 0, place.marked_unread),
         creator: place.type === 'common' ? 'system:web_notifications' : (names.get(place.created_by ?? 0) ?? ''),
       }),
@@ -41,11 +67,12 @@ interface Content {
   account: string
   members: string[]
   last: MessageRecord | undefined
+  activeAt: number
   unread: number
   creator: string
 }
 
-function record(place: Place, { account, members, last, unread, creator }: Content): Answer {
+function record(place: Place, { account, members, last, activeAt, unread, creator }: Content): Answer {
   const isGroup = place.type === 'group'
   const isCreator = isGroup && place.created_by === place.member_id
   return {
@@ -58,6 +85,7 @@ function record(place: Place, { account, members, last, unread, creator }: Conte
     created_by: creator,
     last,
     seen: last?.seen ?? [],
+    active_at: activeAt,
     unread,
     can_delete_private: place.type === 'private' ? 1 : 0,
     can_delete_group: isCreator ? 1 : 0,
@@ -90,39 +118,42 @@ export const ownSide = (place: Place): Answer => ({
 })
 
 /** Account names by conversation. */
-function participantsOf(db: Database, memberId: number, names: Map<number, string>): Map<number, string[]> {
+function participantsOf(db: Database, ids: string, names: Map<number, string>): Map<number, string[]> {
   const row = db.get(
     `SELECT json_group_array(json_array(id, json(members))) AS list FROM (
-       SELECT others.conversation_id AS id, json_group_array(others.member_id) AS members
-       FROM participants me JOIN participants others ON others.conversation_id = me.conversation_id
-       WHERE me.member_id = ? GROUP BY others.conversation_id)`,
-    memberId,
+       SELECT conversation_id AS id, json_group_array(member_id) AS members FROM participants
+       WHERE conversation_id IN (SELECT value FROM json_each(?)) GROUP BY conversation_id)`,
+    ids,
   )
   const lists: [number, number[]][] = JSON.parse(row?.list ?? '[]')
   return new Map(lists.map(([id, members]) => [id, members.map((member) => names.get(member) ?? '')]))
 }
 
 /** The newest message of each conversation that the member still has and that was not deleted. */
-function lastMessages(site: Site, memberId: number): Map<number, MessageRecord> {
+function lastMessages(site: Site, memberId: number, ids: string): Map<number, MessageRecord> {
   const rows = site.db.all(
-    `SELECT messages.* FROM participants me JOIN messages ON messages.id = (
+    `SELECT messages.* FROM json_each(?) wanted
+     CROSS JOIN participants me ON me.conversation_id = wanted.value AND me.member_id = ?
+     CROSS JOIN messages ON messages.id = (
        SELECT id FROM messages candidate
        WHERE candidate.conversation_id = me.conversation_id AND candidate.id > me.cleared_last_id
          AND candidate.deleted_at = 0 AND NOT EXISTS (
            SELECT 1 FROM hidden_messages WHERE member_id = me.member_id AND message_id = candidate.id)
-       ORDER BY id DESC LIMIT 1)
-     WHERE me.member_id = ?`,
+       ORDER BY id DESC LIMIT 1)`,
+    ids,
     memberId,
   )
   return new Map(messageRecords(site, rows).map((message) => [message.conversation_id, message]))
 }
 
-const unreadCounts = (db: Database, memberId: number): Map<number, number> =>
+const unreadCounts = (db: Database, memberId: number, ids: string): Map<number, number> =>
   new Map(
     db
       .all(
-        'SELECT conversation_id, count(*) AS count FROM still_unread WHERE member_id = ? GROUP BY conversation_id',
+        `SELECT conversation_id, count(*) AS count FROM still_unread
+         WHERE member_id = ? AND conversation_id IN (SELECT value FROM json_each(?)) GROUP BY conversation_id`,
         memberId,
+        ids,
       )
       .map((row) => [row.conversation_id, row.count]),
   )

@@ -2,7 +2,7 @@
 import type { Database } from '../ground/database.ts'
 import type { Hub } from '../ground/hub.ts'
 import { guarded } from '../ground/report.ts'
-import type { Typing } from '../ground/site.ts'
+import type { Site, Typing } from '../ground/site.ts'
 import { memberIdsOf } from './conversation-access.ts'
 
 const silenceMs = 8000
@@ -39,4 +39,20 @@ export function createTyping(db: Database, hub: Hub): Typing {
     set,
     now: () => [...writers].flatMap(([id, here]) => [...here.keys()].map((member): [number, number] => [id, member])),
   }
+}
+
+/** Names of others by conversation id, only where somebody writes. */
+export function typingFor({ db, typing }: Pick<Site, 'db' | 'typing'>, memberId: number): Record<string, string[]> {
+  const names: Record<string, string[]> = {}
+  const writing = typing.now()
+  if (!writing.length) return names
+  const rows = db.all(
+    `SELECT me.conversation_id AS id, writer.name FROM json_each(?) pair
+     JOIN participants me ON me.member_id = ? AND me.conversation_id = json_extract(pair.value, '$[0]')
+     JOIN members writer ON writer.id = json_extract(pair.value, '$[1]') AND writer.id <> me.member_id`,
+    JSON.stringify(writing),
+    memberId,
+  )
+  for (const { id, name } of rows) (names[id] ??= []).push(name)
+  return names
 }

@@ -40,6 +40,12 @@ export interface Hub {
   announceToAll(): void
   /** Differs after every change that a member's state shows, and from every other member's. */
   version(memberId: number): string
+  /** Differs only after changes that belong to no single conversation. */
+  versionBeyondConversations(memberId: number): string
+  /** The conversations that have changed for the member since that version; null when anything else has. */
+  changedSince(memberId: number, version: string): number[] | null
+  /** Counts what was announced to all. */
+  changesForAll(): number
   connections(): Iterable<Connection>
   connect(connection: Connection): void
   disconnect(connection: Connection): void
@@ -61,7 +67,7 @@ const latelyMs = 2000
 export function createHub(db: Database): Hub {
   // A number of this run of the server stands before the counts, since they begin anew with it.
   const run = Date.now().toString(36)
-  const versions = new Map<number, number>()
+  const changes = new Map<number, Changes>()
   let versionOfAll = 0
   const connections = new Map<number, Set<Connection>>()
   const announcedAt = new Map<string, number>()
@@ -69,6 +75,8 @@ export function createHub(db: Database): Hub {
   const untold = new Set<Connection>()
   let gathering: NodeJS.Timeout | undefined
   let telling: NodeJS.Timeout | undefined
+
+  const version = (memberId: number) => `${run}.${versionOfAll}.${memberId}.${changes.get(memberId)?.count ?? 0}`
 
   const all = () => [...connections.values()].flatMap((ofMember) => [...ofMember])
 
@@ -86,7 +94,7 @@ export function createHub(db: Database): Hub {
       db.afterWrite(() => {
         if (event.cid) noteAnnounced(announcedAt, `${event.kind}:${event.cid}`)
         for (const id of receivers) {
-          if (!passing.has(event.kind)) versions.set(id, (versions.get(id) ?? 0) + 1)
+          if (!passing.has(event.kind)) noteChange(changes, id, event.cid)
           const ofMember = [...(connections.get(id) ?? [])]
           const isOnlyTab = ofMember.filter(({ sessionId }) => sessionId === exceptSessionId).length === 1
           for (const connection of ofMember) {
@@ -105,7 +113,16 @@ export function createHub(db: Database): Hub {
         }, gatheringMs).unref()
       })
     },
-    version: (memberId) => `${run}.${versionOfAll}.${memberId}.${versions.get(memberId) ?? 0}`,
+    version,
+    versionBeyondConversations: (memberId) =>
+      `${run}.${versionOfAll}.${memberId}.${changes.get(memberId)?.otherAt ?? 0}`,
+    changedSince(memberId, held) {
+      const count = Number(held.slice(held.lastIndexOf('.') + 1))
+      const { otherAt = 0, conversations = [] } = changes.get(memberId) ?? {}
+      if (otherAt > count || `${version(memberId).replace(/\d+$/, '')}${count}` !== held) return null
+      return [...conversations].filter(([, changedAt]) => changedAt > count).map(([id]) => id)
+    },
+    changesForAll: () => versionOfAll,
     connections: all,
     connect(connection) {
       const ofMember = connections.get(connection.memberId) ?? new Set()
@@ -123,6 +140,23 @@ export function createHub(db: Database): Hub {
     announcedLately: (kind, conversationId) =>
       Date.now() - (announcedAt.get(`${kind}:${conversationId}`) ?? 0) < latelyMs,
   }
+}
+
+/** What a member's state has gone through in this run of the server. */
+interface Changes {
+  count: number
+  /** The count after the last change that belonged to no conversation. */
+  otherAt: number
+  /** For each conversation the count after its last change. */
+  conversations: Map<number, number>
+}
+
+function noteChange(changes: Map<number, Changes>, memberId: number, conversationId = 0): void {
+  const ofMember = changes.get(memberId) ?? { count: 0, otherAt: 0, conversations: new Map() }
+  changes.set(memberId, ofMember)
+  ofMember.count++
+  if (conversationId) ofMember.conversations.set(conversationId, ofMember.count)
+  else ofMember.otherAt = ofMember.count
 }
 
 /** The newest stand last, so that the old ones can go from the front. */

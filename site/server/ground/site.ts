@@ -48,8 +48,12 @@ export interface Presence {
   showing(memberId: number, conversationId: number): Set<string>
   /** Last activity of whoever was here since the server started, by member id. The table has the others'. */
   lastSeen(memberId: number): number | undefined
+  /** Whoever is here, and whoever was since that time, in Unix seconds. */
+  activeSince(seconds: number): number[]
   /** The member looks different to others: they have hidden themselves, or show themselves again. */
   changed(memberId: number): void
+  /** Counts the calls of `changed`. */
+  changes(): number
   /** Writes down when everybody was last seen. */
   stop(): void
 }

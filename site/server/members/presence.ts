@@ -37,6 +37,7 @@ export function createPresence(db: Database, hub: Hub): Presence {
   /** Members of whom the others have not heard yet. */
   const untold = new Set<number>()
   let sweeps = 0
+  let changes = 0
 
   function announce(memberId: number): void {
     untold.add(memberId)
@@ -124,7 +125,14 @@ export function createPresence(db: Database, hub: Hub): Presence {
       return new Set(showing.map(([key]) => key))
     },
     lastSeen: (memberId) => lastSeen.get(memberId),
-    changed: announce,
+    activeSince: (seconds) => [
+      ...new Set([...present, ...[...lastSeen].filter(([, at]) => at >= seconds).map(([id]) => id)]),
+    ],
+    changed(memberId) {
+      changes++
+      announce(memberId)
+    },
+    changes: () => changes,
     stop() {
       clearInterval(sweeping)
       clearTimeout(announcing)

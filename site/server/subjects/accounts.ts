@@ -1,21 +1,13 @@
 /** Members' accounts, their sessions, the devices that they sign in from, and who is whose friend. */
 import { kvdQxNormalizeBubbleColorKey } from '../../../src/appearance/colour-keys.ts'
 import { devicesOf, endDevice } from '../accounts/devices.ts'
-import type { Database, Row } from '../ground/database.ts'
+import type { Row } from '../ground/database.ts'
 import { flag, has, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import { type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
-import {
-  allMembers,
-  avatarAddress,
-  byShownName,
-  hiddenBy,
-  isOwner,
-  setOwn,
-  unseenBy,
-  type Member,
-} from '../members/members.ts'
+import { bubbleColours } from '../members/directory.ts'
+import { avatarAddress, isOwner, setOwn } from '../members/members.ts'
 import { endSessions, forgetOldSessions } from '../members/sessions.ts'
 
 export const accounts: Subject = {
@@ -126,7 +118,7 @@ export const accounts: Subject = {
         site.db.run('UPDATE members SET bubble_color = ? WHERE id = ?', color, caller.id)
         site.hub.announceToAll()
       })
-      return { color, bubble_colors: bubbleColours(everybody(site.db)) }
+      return { color, bubble_colors: bubbleColours(site) }
     },
   },
 
@@ -139,37 +131,13 @@ export const accounts: Subject = {
       }),
   },
 
-  state(site, member, caller) {
-    const members = everybody(site.db)
-    const unseen = unseenBy(site.db, member.id)
-    const hidden = hiddenBy(site.db, member.id)
-    const hiddenIds = new Set(hidden.map(({ id }) => id))
-    const seen = members.filter(({ id }) => !unseen.has(id))
-    const people = seen.filter(({ id }) => id !== member.id && !hiddenIds.has(id)).map(({ name }) => name)
-    const friendships = friendshipsOf(site, member.id)
-    return {
-      ...ownSettings(member),
-      display_names: byName(members, ({ display_name }) => display_name),
-      name_aliases: {},
-      admins: seen.map(({ name }) => name),
-      people_directory: people,
-      stories_people: people,
-      my_hidden_members: hidden.map(({ name, updated_at }) => ({ name, updated_at })),
-      profiles: byName(members, ({ avatar, name, display_name }) => ({
-        avatar: avatar && avatarAddress + avatar,
-        display_name,
-        name,
-      })),
-      bubble_colors: bubbleColours(members),
-      relationships_enabled: 1,
-      friends_supported: 1,
-      friendships: byName(
-        members.filter(({ id }) => friendships.has(id)),
-        ({ id }) => friendships.get(id),
-      ),
-      friends_csrf: site.keyedHash('friends', caller.sessionId),
-    }
-  },
+  state: (site, member, caller) => ({
+    ...ownSettings(member),
+    name_aliases: {},
+    relationships_enabled: 1,
+    friends_supported: 1,
+    friends_csrf: site.keyedHash('friends', caller.sessionId),
+  }),
 
   start(site) {
     forgetOldSessions(site)
@@ -188,26 +156,6 @@ const ownSettings = (member: Row): Answer => ({
   show_self_in_chat_list: member.show_self,
   can_ban_members: isOwner(member.name) ? 1 : 0,
 })
-
-const everybody = (db: Database): Member[] => allMembers(db).sort(byShownName)
-
-const byName = <T>(members: Member[], value: (member: Member) => T): Record<string, T> =>
-  Object.fromEntries(members.map((member) => [member.name, value(member)]))
-
-/** For members who have chosen none: all see them in the same one, and a new community is not grey. */
-const firstColours = ['blue', 'orange', 'green', 'purple', 'rose', 'cyan', 'gold', 'fuchsia', 'teal', 'indigo', 'red']
-
-/** Always in the same order: clients compare the map as text. */
-const bubbleColours = (members: Member[]): Record<string, string> =>
-  byName(members, ({ id, bubble_color }) => bubble_color || firstColours[id % firstColours.length])
-
-/** How the member stands to others, by their ids. */
-const friendshipsOf = ({ db }: Site, memberId: number): Map<number, string> =>
-  new Map(
-    db
-      .all('SELECT peer_id, status FROM friendships WHERE member_id = ?', memberId)
-      .map((row) => [row.peer_id, row.status]),
-  )
 
 const friendIds = ({ db }: Site, memberId: number): number[] =>
   db

@@ -1,6 +1,6 @@
 /** Conversations, who takes part, and what each member sees of them in the list. */
 import { channelToken } from '../conversations/channels.ts'
-import { forEver, memberIdsOf, placeOf, placesOf, type Place } from '../conversations/conversation-access.ts'
+import { forEver, memberIdsOf, placeOf, type Place } from '../conversations/conversation-access.ts'
 import {
   eraseConversation,
   goOnErasing,
@@ -10,7 +10,7 @@ import {
   openPrivate,
   takeOut,
 } from '../conversations/conversation-lifecycle.ts'
-import { conversationRecords, ownSide } from '../conversations/conversation-records.ts'
+import { conversationRecords, conversationsFor, ownSide } from '../conversations/conversation-records.ts'
 import { unreadCount } from '../conversations/read-marks.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Value } from '../ground/database.ts'
@@ -19,9 +19,6 @@ import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { memberIdByName, unseenBy } from '../members/members.ts'
-
-/** The client subscribes to no more than 512. */
-const mostChannels = 500
 
 export const conversations: Subject = {
   migrations: [
@@ -72,18 +69,7 @@ export const conversations: Subject = {
 
   start: goOnErasing,
 
-  state(site, member) {
-    const places = placesOf(site.db, member.id)
-    const records = conversationRecords(site, member.id, places)
-    // Conversations without a message are not listed, yet somebody may be writing there.
-    const ids = new Set([...records, ...places].map(({ id }) => Number(id)))
-    return {
-      conversations: records,
-      realtime_channels: Object.fromEntries(
-        [...ids].slice(0, mostChannels).map((id) => [id, channelToken(site, member.id, id)]),
-      ),
-    }
-  },
+  state: (site, member) => conversationsFor(site, member.id),
 }
 
 function createPrivate(site: Site, { caller, fields }: Request): Answer {

@@ -9,7 +9,6 @@ import { flag, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
-import { allMembers } from '../members/members.ts'
 import { openSiteAccount } from '../members/site-accounts.ts'
 
 export const groups: Subject = {
@@ -27,15 +26,6 @@ export const groups: Subject = {
     rename_conversation: rename,
     delete_group: deleteGroup,
     conversation_incoming_calls_set: allowCalls,
-  },
-
-  /** The shown names again, with the member's own names for others in place of theirs. */
-  state({ db }, member) {
-    const nicknames = db.all('SELECT peer_id, name FROM nicknames WHERE member_id = ?', member.id)
-    if (!nicknames.length) return {}
-    const own = new Map(nicknames.map(({ peer_id, name }) => [peer_id, name]))
-    const shown = allMembers(db).map(({ id, name, display_name }) => [name, own.get(id) ?? display_name])
-    return { display_names: Object.fromEntries(shown) }
   },
 }
 
@@ -56,7 +46,7 @@ function nameIn(fields: Request['fields']): string {
 }
 
 /** The other's own name takes the nickname away. Notes bear their owner's name, which has its place in the profile. */
-function setNickname({ db, hub }: Site, { id, member_id, peer_id }: Place, name: string): void {
+function setNickname({ db, hub }: Site, { member_id, peer_id }: Place, name: string): void {
   const peer = db.get('SELECT display_name FROM members WHERE id = ?', peer_id)
   if (!peer) throw new Refusal('forbidden')
   db.write(() => {
@@ -65,7 +55,7 @@ function setNickname({ db, hub }: Site, { id, member_id, peer_id }: Place, name:
     } else {
       db.run('INSERT OR REPLACE INTO nicknames (member_id, peer_id, name) VALUES (?, ?, ?)', member_id, peer_id, name)
     }
-    hub.announce({ kind: 'state', cid: id }, [member_id])
+    hub.announce({ kind: 'state' }, [member_id])
   })
 }
 

@@ -8,8 +8,9 @@ import {
   placeOf,
 } from '../conversations/conversation-access.ts'
 import { themeOf } from '../conversations/conversation-theme.ts'
+import { typingFor } from '../conversations/typing.ts'
 import { nowSeconds } from '../ground/clock.ts'
-import { flag, int } from '../ground/fields.ts'
+import { flag, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Subject } from '../ground/subject.ts'
@@ -18,8 +19,8 @@ import { giftRights } from './gifts.ts'
 
 export const presence: Subject = {
   reads: {
-    presence_overview: (site, { caller }) => ({
-      ...overview(site, caller),
+    presence_overview: (site, { caller, fields }) => ({
+      ...overview(site, caller, text(fields, 'presence_probe')),
       server: nowSeconds(),
       ...giftRights(site.db, caller),
     }),
@@ -29,12 +30,12 @@ export const presence: Subject = {
       site.typing.set(place.id, caller.id, flag(fields, 'typing') === 1 && canWrite(place))
       return {}
     },
-    typing_overview: (site, { caller }) => ({ typing: typingBy(site, caller), ...giftRights(site.db, caller) }),
+    typing_overview: (site, { caller }) => ({ typing: typingFor(site, caller.id), ...giftRights(site.db, caller) }),
     conversation_probe(site, { caller, fields }) {
       const place = placeOf(site, caller, int(fields, 'conversation_id'))
       return {
         conversation_id: place.id,
-        typing: typingBy(site, caller)[place.id] ?? [],
+        typing: typingFor(site, caller.id)[place.id] ?? [],
         message_change_key: messageChangeKey(place),
         content_change_key: contentChangeKey(place),
         last_message_id: lastMessageId(site.db, place),
@@ -69,45 +70,37 @@ export const presence: Subject = {
   },
 
   passing(site, caller, state) {
-    Object.assign(state, overview(site, caller))
-    const typing = typingBy(site, caller)
+    const { online, last_seen } = overview(site, caller)
+    Object.assign(state, { online, last_seen })
+    const typing = typingFor(site, caller.id)
     for (const conversation of state.conversations as Answer[]) {
       conversation.typing = typing[Number(conversation.id)] ?? []
     }
   },
 }
 
-/** Both maps by account name, without those who hide and those whom this member does not meet. */
-function overview(site: Site, caller: Caller): Answer {
-  const unseen = unseenBy(site.db, caller.id)
-  // Every client asks whenever somebody comes or goes: no more than this is read of each member.
-  const { list = '[]' } =
-    site.db.get(
-      `SELECT json_group_array(json_array(id, name, last_seen)) AS list FROM members
-       WHERE id > 0 AND NOT availability_hidden`,
-    ) ?? {}
-  const shown = (JSON.parse(list) as [id: number, name: string, lastSeen: number][])
+/**
+ * Both maps by account name, without those who hide and those whom this member does not meet. Every client asks whenever
+ * somebody comes or goes: whoever names the probe of their last answer learns only who was here since.
+ */
+function overview(site: Site, caller: Caller, held = ''): Answer {
+  const { db, hub, presence } = site
+  const version = `${hub.versionBeyondConversations(caller.id)}.${presence.changes()}`
+  const since = held.startsWith(`${version}.`) ? Number(held.slice(version.length + 1)) : 0
+  const query = `SELECT json_group_array(json_array(id, name, last_seen)) AS list FROM members
+    WHERE id > 0 AND NOT availability_hidden`
+  const row = since
+    ? db.get(`${query} AND id IN (SELECT value FROM json_each(?))`, JSON.stringify(presence.activeSince(since)))
+    : db.get(query)
+  const unseen = unseenBy(db, caller.id)
+  const shown = (JSON.parse(row?.list ?? '[]') as [id: number, name: string, lastSeen: number][])
     .filter(([id]) => !unseen.has(id))
-    .map(([id, name, lastSeen]) => ({ id, name, at: site.presence.lastSeen(id) ?? lastSeen }))
+    .map(([id, name, lastSeen]) => ({ id, name, at: presence.lastSeen(id) ?? lastSeen }))
   const byName = (members: typeof shown) => Object.fromEntries(members.map(({ name, at }) => [name, at]))
   return {
-    online: byName(shown.filter(({ id }) => site.presence.isPresent(id))),
+    partial: since ? 1 : undefined,
+    presence_probe: `${version}.${nowSeconds()}`,
+    online: byName(shown.filter(({ id }) => presence.isPresent(id))),
     last_seen: byName(shown.filter(({ at }) => at > 0)),
   }
-}
-
-/** Names of others by conversation id, only where somebody writes. */
-function typingBy({ db, typing }: Site, caller: Caller): Record<string, string[]> {
-  const names: Record<string, string[]> = {}
-  const writing = typing.now()
-  if (!writing.length) return names
-  const rows = db.all(
-    `SELECT me.conversation_id AS id, writer.name FROM json_each(?) pair
-     JOIN participants me ON me.member_id = ? AND me.conversation_id = json_extract(pair.value, '$[0]')
-     JOIN members writer ON writer.id = json_extract(pair.value, '$[1]') AND writer.id <> me.member_id`,
-    JSON.stringify(writing),
-    caller.id,
-  )
-  for (const { id, name } of rows) (names[id] ??= []).push(name)
-  return names
 }

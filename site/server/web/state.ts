@@ -1,33 +1,55 @@
 /**
- * The member's whole view of the site in one answer, put together from what each subject adds. Clients ask for it all
- * the time, so a few bytes must do while nothing has changed.
+ * The member's whole view of the site, put together from what each subject adds. Clients ask for it all the time, so they
+ * get what they lack: a few bytes while nothing has changed, which the probe tells, a mere count of changes. Clients that
+ * say `state_changes` put the rest together themselves. They get
+ *
+ * - only the conversations that have changed, when nothing else has: `changed` names them, and those of them that the
+ *   answer lacks are no longer listed;
+ * - else everything but the directory of all members, as long as they have that.
+ *
+ * The fingerprint is the directory's version and a hash of all the rest, which is missing after an answer of changes.
  */
 import { createHash } from 'node:crypto'
+import { conversationsFor } from '../conversations/conversation-records.ts'
+import { typingFor } from '../conversations/typing.ts'
 import { nowSeconds } from '../ground/clock.ts'
-import { text } from '../ground/fields.ts'
+import { flag, text } from '../ground/fields.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { directoryFor } from '../members/directory.ts'
 
 export function stateSubject(subjects: Subject[]): Subject {
-  /**
-   * The probe is a count of changes and costs nothing; the fingerprint stands for the content. Only a client that names
-   * a fingerprint holds a state: the others get the full one, whatever else they send.
-   */
+  /** Only a client that names a fingerprint holds a state: the others get the full one, whatever else they send. */
   function answerState(site: Site, { caller, fields }: Request): Answer {
     const held = text(fields, 'state_fingerprint')
-    const state_probe = `${site.hub.version(caller.id)}.${caller.sessionId}`
+    const heldProbe = text(fields, 'state_probe')
+    const state_probe = `${caller.sessionId}.${site.hub.version(caller.id)}`
     const server = nowSeconds()
-    if (held && text(fields, 'state_probe') === state_probe) {
-      return { unchanged: 1, state_fingerprint: held, state_probe, server }
+    if (held && heldProbe === state_probe) return { unchanged: 1, state_fingerprint: held, state_probe, server }
+
+    const [heldDirectory] = held.split('.')
+    const takesChanges = held !== '' && flag(fields, 'state_changes') === 1
+    const [, session, version = ''] = /^(\d+)\.(.+)$/.exec(heldProbe) ?? []
+    const changed =
+      takesChanges && session === String(caller.sessionId) ? site.hub.changedSince(caller.id, version) : null
+    if (changed) {
+      const changes = { ...conversationsFor(site, caller.id, changed), typing: typingFor(site, caller.id) }
+      return { partial: 1, changed, ...changes, state_fingerprint: `${heldDirectory}.`, state_probe, server }
     }
 
     const member = site.db.get('SELECT * FROM members WHERE id = ?', caller.id) ?? {}
     const state: Answer = Object.assign({}, ...subjects.map((subject) => subject.state?.(site, member, caller)))
-    const state_fingerprint = fingerprintOf(state)
+    const directory = directoryFor(site, caller.id)
+    const state_fingerprint = `${directory.version}.${fingerprintOf(state)}`
     if (held === state_fingerprint) return { unchanged: 1, state_fingerprint, state_probe, server }
 
     for (const subject of subjects) subject.passing?.(site, caller, state)
-    return Object.assign(state, { state_fingerprint, state_probe, server })
+    const isKnown = takesChanges && heldDirectory === directory.version
+    return Object.assign(state, isKnown ? { partial: 1 } : directory.fields(), {
+      state_fingerprint,
+      state_probe,
+      server,
+    })
   }
 
   return { reads: { state: answerState } }

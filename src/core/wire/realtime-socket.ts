@@ -184,11 +184,13 @@ export function networkChanged(online = true): void {
 
 /** Takes the conversations' tokens over, in place of all earlier ones. */
 export function updateChannels(tokens: Record<string, unknown> | null | undefined): void {
+  const before = [...channels].join()
   channels.clear()
   for (const [id, token] of Object.entries(tokens ?? {})) {
     if (num(id) > 0 && isToken(trimmed(token))) channels.set(num(id), trimmed(token))
   }
-  subscribe()
+  // Every state brings them, and the server looks at each.
+  if ([...channels].join() !== before) subscribe()
 }
 
 function subscribe(): void {
