@@ -7,6 +7,7 @@ import { chat, conversationById } from '../core/chat.ts'
 import type { Conversation, Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { reloadState, stateLoad } from '../core/wire/state-refresh.ts'
+import { keepStateAsItIs } from '../store/state-cache.ts'
 import { kvdQxPatchHomePresenceV722 } from './chat-list.ts'
 
 export function installLastWords(): void {
@@ -36,4 +37,5 @@ export function noteLastWords(): void {
 function setLast(conversation: Conversation, message: Message): void {
   conversation.last = message
   conversation.seen = message.seen ?? []
+  keepStateAsItIs()
 }

@@ -73,6 +73,11 @@ export function kvdQxWriteStateCache(state: State): boolean {
   return true
 }
 
+/** The model was changed here, without a new state: when the page goes, the device keeps it as it is now. */
+export function keepStateAsItIs(): void {
+  isWaiting = true
+}
+
 /** Writes what waits. */
 export function flushStateCache(): void {
   clearTimeout(timer)

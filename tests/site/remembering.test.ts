@@ -234,7 +234,7 @@ test('the next account on the device sees nothing of the last one', async () => 
 })
 
 test("a page whose member is no longer the one signed in becomes the new one's, before anything is drawn", async () => {
-  await newGroup(bence, 'Közös', 'Ki ír itt?')
+  await newGroup(bence, 'Ketten', 'Ki ír itt?')
   const { conversation_id: cid } = await bence.api('create_private', { target: 'Réka' })
   await send(bence, cid, 'Csak neked')
   const reka = await arrive('Réka', 'desktop')
@@ -245,11 +245,11 @@ test("a page whose member is no longer the one signed in becomes the new one's, 
   await reka.endSession()
   await other.visit('?force_login=1')
   await other.logIn('titok', 'Anna')
-  await other.row('Közös').waitFor()
+  await other.row('Ketten').waitFor()
 
   await reka.page.evaluate(() => dispatchEvent(new Event('focus')))
   await reka.page.locator('[data-admin-name="Anna"]').waitFor()
-  await reka.row('Közös').waitFor()
+  await reka.row('Ketten').waitFor()
   expect(await reka.page.getByText('Csak neked').count()).toBe(0)
 })
 

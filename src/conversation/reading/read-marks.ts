@@ -21,6 +21,7 @@ import {
 } from '../../message-view/rows/row-lookup.ts'
 import { memberHoldsLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxScrollUnreadAnchorV752 } from '../../message-view/log/unread-anchor.ts'
+import { keepStateAsItIs } from '../../store/state-cache.ts'
 import { kvdQxAndroidLoadOlderOnDemandV820 } from '../history/phone-app-log.ts'
 import { qxClearPushForConversation } from './notifications.ts'
 import { followOlderHistory } from '../history/older-rows.ts'
@@ -138,6 +139,7 @@ export function kvdQxSetConversationUnreadLocalV750(id: number, count: number): 
   const unread = Math.max(0, count)
   const records = [chat.currentConv, ...(chat.state?.conversations ?? [])]
   for (const conversation of records) if (conversation?.id === id) conversation.unread = unread
+  keepStateAsItIs()
   if (!unread) qxClearPushForConversation(id)
 }
 
