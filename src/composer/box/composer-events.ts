@@ -19,7 +19,7 @@ import { kvdQxArmSendComposerFocusLeaseV797 } from './keyboard.ts'
 import { kvdQxBindMarkerDeleteComposerGuardV604 } from './marker-guard.ts'
 import { kvdQxHandleRichMediaPasteOrDrop } from '../media/media-paste.ts'
 import { installReplyBar } from './reply-bar.ts'
-import { isPasting, kvdQxInitRichComposerInput, kvdQxRichComposerPlainText, pasteText } from './rich-input.ts'
+import { isPasting, kvdQxInitRichComposerInput, pasteText, wordsOf } from './incoming-text.ts'
 import {
   kvdQxSyncIOSSendStateSoonV331,
   kvdQxSyncSendStateOnInputV776,
@@ -135,16 +135,7 @@ function onComingEdit(edit: InputEvent): void {
 function onPaste(paste: ClipboardEvent): void {
   if (kvdQxHandleRichMediaPasteOrDrop(paste)) return
   paste.preventDefault()
-  const { clipboardData: data } = paste
-  const text = data?.getData('text/plain') || wordsOf(data?.getData('text/html') ?? '')
-  if (text) pasteText(text)
-}
-
-/** Some programs copy nothing but markup. In a document of its own nothing of it loads or runs. */
-function wordsOf(markup: string): string {
-  const { body } = new DOMParser().parseFromString(markup.replace(/\s+/g, ' '), 'text/html')
-  for (const unread of body.querySelectorAll('style, script, template')) unread.remove()
-  return kvdQxRichComposerPlainText(body).trim()
+  pasteText(wordsOf(paste.clipboardData))
 }
 
 /** The iPhone's keyboard may change the text without an edit. */

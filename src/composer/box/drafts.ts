@@ -11,7 +11,8 @@ import { kvdQxIsMobileSendLike } from '../../core/device/device-platform.ts'
 import { forget, recall, remember } from '../../core/device/device-store.ts'
 import { same } from '../../core/names.ts'
 import { refreshComposer } from './composer-size.ts'
-import { composerInput, composerMaxLength, kvdQxMoveCaretToEnd, withoutHalfSign } from './rich-input.ts'
+import { composerMaxLength, withoutHalfSign } from './incoming-text.ts'
+import { composerInput, kvdQxMoveCaretToEnd } from './rich-input.ts'
 import { sinceMs } from '../../core/clock.ts'
 
 /** Phones write slowly while their keyboard works. */

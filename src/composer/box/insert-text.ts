@@ -1,6 +1,7 @@
 /** Puts a text in where the member writes, also when something else has got the focus since. */
 import { page } from '../../core/page.ts'
-import { composerInput, composerMaxLength, kvdQxMoveCaretToEnd, pasteText } from './rich-input.ts'
+import { composerMaxLength, pasteText } from './incoming-text.ts'
+import { composerInput, kvdQxMoveCaretToEnd } from './rich-input.ts'
 
 /** The caret in the message box, or what is selected there; null while it is elsewhere. */
 export function composerSelection(): Range | null {

@@ -9,7 +9,7 @@ import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
 import { deletedWords, kvdQxMessageUiLabel } from '../../message-view/rows/message-label.ts'
 import { onTakenBack } from '../../message-view/rows/taken-back.ts'
 import { focusComposer, kvdQxComposerReallyFocusedV780, kvdQxReactionAndroidOwnerV793 } from './keyboard.ts'
-import { withoutHalfSign } from './rich-input.ts'
+import { withoutHalfSign } from './incoming-text.ts'
 
 const restoredLength = 150
 
