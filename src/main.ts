@@ -36,6 +36,7 @@ import { learnDeviceModel } from './core/device/device-identity.ts'
 import { startPushTokenPulls } from './core/device/push-token.ts'
 import { installRealtime } from './core/wire/realtime-channel.ts'
 import { renderHome } from './home/chat-list.ts'
+import { installChatList } from './home/chat-list.ts'
 import { installFolderEntries } from './home/folders.ts'
 import { installLastWords } from './home/last-words.ts'
 import { installLeaving } from './home/leaving.ts'
@@ -93,6 +94,7 @@ function start(): void {
     startPostTimes,
     installDeliveryReceipts,
     installRealtime,
+    installChatList,
     installFolderEntries,
     installRoomsBar,
     installRowTaps,

@@ -7,8 +7,11 @@ import type { Markup } from './text.ts'
 
 export interface ListItem {
   key: string
-  /** Equal texts, equal looks. Unequal texts may still draw the same: then nothing is written either. */
-  signature: string
+  /**
+   * Equal texts, equal looks. Unequal texts may still draw the same: then nothing is written either. Without one an item
+   * that is drawn already stays as it is.
+   */
+  signature?: string
   markup(): Markup
 }
 
@@ -46,10 +49,13 @@ export function patchList(container: HTMLElement, items: readonly ListItem[]): b
 
 const isSame = (before: readonly ListItem[], now: readonly ListItem[]): boolean =>
   before.length === now.length &&
-  now.every(({ key, signature }, index) => key === before[index]!.key && signature === before[index]!.signature)
+  now.every(({ key, signature }, index) => {
+    const old = before[index]!
+    return key === old.key && (signature === undefined || signature === old.signature)
+  })
 
 function looksNew(known: Drawn, { signature, markup }: ListItem): boolean {
-  if (known.signature === signature) return false
+  if (known.element && (signature === undefined || signature === known.signature)) return false
   const before = known.markup
   known.signature = signature
   known.markup = markup().toString()

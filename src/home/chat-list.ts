@@ -35,6 +35,23 @@ const lists = new Map<HomeFolder, HTMLElement>()
 
 /** No row is lower. */
 const leastRowPx = 60
+const rowsOnScreen = (): number => Math.ceil(screen.height / leastRowPx)
+/** So many screens of rows follow the model at once. Those below keep their look until somebody scrolls there. */
+const screensAhead = 4
+let rowsInReach = 0
+
+/** Has the rows that come near the screen follow the model. */
+export function installChatList(): void {
+  page.log.addEventListener('scroll', reachFurther, { passive: true })
+}
+
+function reachFurther(): void {
+  const wanted = page.log.scrollTop / leastRowPx + 2 * rowsOnScreen()
+  if (chat.current || wanted < rowsInReach) return
+  rowsInReach = wanted + screensAhead * rowsOnScreen()
+  kvdQxPatchHomePresenceV722()
+}
+
 /** A new list has only as many rows as the screen can show until its first frame is drawn. */
 let unfinished: HTMLElement | undefined
 
@@ -61,7 +78,7 @@ export function kvdQxPatchHomePresenceV722(): boolean {
 function paintList(active: readonly Conversation[]): void {
   const list = listElement(homeFolder.open)
   if (!list.hasChildNodes()) beginList(list)
-  const most = list === unfinished ? Math.ceil(screen.height / leastRowPx) : Infinity
+  const most = list === unfinished ? rowsOnScreen() : Infinity
   const listChanged = patchList(list, homeFolder.open ? folderItems(homeFolder.open) : listItems(active.slice(0, most)))
   const stripChanged = kvdChatHomeSyncStrip(list)
   const appears = list.parentElement !== page.log
@@ -91,6 +108,7 @@ function showList(list: HTMLElement): void {
   list.querySelector('.is-opening')?.classList.remove('is-opening')
   page.log.replaceChildren(list)
   page.log.scrollTop = 0
+  rowsInReach = screensAhead * rowsOnScreen()
 }
 
 function listItems(active: readonly Conversation[]): ListItem[] {
@@ -125,12 +143,17 @@ function rowItems(conversations: readonly Conversation[], place: RowPlace): List
   const shared = sharedLook()
   const authors = storyAuthors()
   const queued = lastQueued()
-  return conversations.map((conversation) => {
+  const lookNow = (conversation: Conversation) => {
     const ring = authors.size ? ringClass(authors.get(peerKey(conversation))) : ''
     const waiting = queued.get(conversation.id)
-    const look = lookOf(waiting ? { ...conversation, last: waiting, seen: [] } : conversation, place, ring)
+    return lookOf(waiting ? { ...conversation, last: waiting, seen: [] } : conversation, place, ring)
+  }
+  return conversations.map((conversation, index) => {
+    const key = `conv:${conversation.id}`
+    if (index > rowsInReach) return { key, markup: () => threadRow(lookNow(conversation), typingLabel(conversation)) }
+    const look = lookNow(conversation)
     return {
-      key: `conv:${conversation.id}`,
+      key,
       signature: `${shared}|${signatureOf(look)}`,
       markup: () => threadRow(look, typingLabel(conversation)),
     }

@@ -5,7 +5,7 @@
 import { avatarHtml } from '../core/model/avatars.ts'
 import { chat, me } from '../core/chat.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
-import { displayName, prof, same, uniqNames } from '../core/names.ts'
+import { aliasName, displayName, prof, same, uniqNames } from '../core/names.ts'
 import { page, qxPageVisible, setHidden, setText } from '../core/page.ts'
 import { isOnlineName } from '../core/model/presence.ts'
 import { html, noMarkup, trimmed, type Markup } from '../core/text.ts'
@@ -200,9 +200,11 @@ const coverOf = (story: Story | undefined): Markup =>
 /** Of these members, those who are here; whom the member put into the archive stays out of sight here too. */
 export function kvdQxHomeTopAvailableAdmins(names: readonly string[]): string[] {
   const left = archivedPeople()
+  // Of thousands of members hardly any are here.
+  const here = new Set(Object.keys(chat.state?.online ?? {}).map((name) => aliasName(name).toLowerCase()))
   return names.map(trimmed).filter((name) => {
     const key = name.toLowerCase()
-    if (!name || left.has(key) || same(name, me()) || !isOnlineName(name)) return false
+    if (!here.has(key) || left.has(key) || same(name, me()) || !isOnlineName(name)) return false
     left.add(key)
     return true
   })

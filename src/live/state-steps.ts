@@ -13,7 +13,7 @@ import { kvdQxSilenceCallEndUnreadV131 } from '../core/model/conversations.ts'
 import { friendGate } from '../core/model/friend-gate.ts'
 import { guard } from '../core/guard.ts'
 import { aliasName, kvdAliasMsg, same } from '../core/names.ts'
-import { kvdQxNormalizeProfileAvatarsV720 } from '../core/model/profile-avatars.ts'
+import { fetchFacesOf, kvdQxNormalizeProfileAvatarsV720 } from '../core/model/profile-avatars.ts'
 import { kvdQxPublishStateVRoot } from '../core/model/publish-state.ts'
 import { page } from '../core/page.ts'
 import { KVDPelorixRealtime } from '../core/wire/realtime-channel.ts'
@@ -36,7 +36,7 @@ export function applyState(state: State, listFromDevice: boolean): void {
   stateLoad.qxStateProbe = state.state_probe ?? ''
   chat.state = state
   friendGate.kvdChatFriendAwaitingState = false
-  for (const follow of followers) guard(() => follow(state))
+  for (const follow of followers) guard(() => follow(state, before))
   showState({ before, listFromDevice, renamed: aliases(before) !== aliases(state) })
 }
 
@@ -46,10 +46,14 @@ function isForOther({ me }: State): boolean {
   return Boolean(me && adminName) && !same(me, adminName)
 }
 
-/** One that fails costs the member its own subject, not the list. */
-const followers: ((state: State) => void)[] = [
+/**
+ * One that fails costs the member its own subject, not the list. What belongs to the whole site is the same record as
+ * before unless the server has sent a new one.
+ */
+const followers: ((state: State, before: State | null) => void)[] = [
   (state) => kvdQxObserveConversationCutoffsV766(state.conversations),
-  (state) => kvdQxNormalizeProfileAvatarsV720(state.profiles),
+  (state, before) => state.profiles === before?.profiles || kvdQxNormalizeProfileAvatarsV720(state.profiles),
+  (state) => fetchFacesOf(state.conversations),
   kvdQxSyncGiftPermissionsV1,
   () => kvdQxPublishStateVRoot(),
   (state) => KVDPelorixRealtime?.updateChannels(state.realtime_channels ?? {}),
@@ -59,7 +63,7 @@ const followers: ((state: State) => void)[] = [
   () => kvdQxApplyCallEndQuietToState(),
   () => kvdRenderSosPanel(),
   forgetListedPrivateConversations,
-  (state) => kvdQxSyncBubbleColors(state.bubble_colors ?? {}),
+  (state, before) => state.bubble_colors === before?.bubble_colors || kvdQxSyncBubbleColors(state.bubble_colors ?? {}),
   takeThemesOfState,
   () => updateAvatarMenuPreview(),
 ]

@@ -11,7 +11,7 @@ import { kvdQxObserveConversationCutoffsV766 } from '../core/model/clear-cutoffs
 import { whenIdle } from '../core/clock.ts'
 import { forget, recall, remember } from '../core/device/device-store.ts'
 import { kvdQxCanReadSavedPrivate, kvdQxStateCacheOwns } from '../core/model/friend-gate.ts'
-import { kvdQxNormalizeProfileAvatarsV720 } from '../core/model/profile-avatars.ts'
+import { fetchFacesOf, kvdQxNormalizeProfileAvatarsV720 } from '../core/model/profile-avatars.ts'
 import { kvdQxPublishStateVRoot } from '../core/model/publish-state.ts'
 import type { State } from '../core/records.ts'
 import { forgetStateTokens } from '../core/wire/state-refresh.ts'
@@ -143,6 +143,7 @@ export function kvdQxApplyCachedStateForOffline(copy: State | undefined): boolea
   chat.state = { ...copy, server: 0, online: {}, _offline_cached: 1 }
   kvdQxObserveConversationCutoffsV766(copy.conversations)
   kvdQxNormalizeProfileAvatarsV720(copy.profiles)
+  fetchFacesOf(copy.conversations)
   kvdQxSyncGiftPermissionsV1(copy)
   kvdQxPublishStateVRoot()
   return true

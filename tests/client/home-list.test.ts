@@ -7,7 +7,7 @@ import { friendGate, kvdChatFriendBlocksOpen, kvdQxCanWrite } from '../../src/co
 import { homeFolder } from '../../src/core/model/home-folder.ts'
 import { inHomeMode, page } from '../../src/core/page.ts'
 import type { Conversation, State } from '../../src/core/records.ts'
-import { renderHome } from '../../src/home/chat-list.ts'
+import { installChatList, renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/home-state.ts'
 import {
   kvdQxActiveConversations,
@@ -55,6 +55,18 @@ function touched(step: () => void): string[] {
   })
   return [...new Set(places)]
 }
+
+test('rows far below follow once somebody scrolls there', async () => {
+  installChatList()
+  const conversations = Array.from({ length: 300 }, (_, at) => group(at + 1, ['Bence']))
+  show({ conversations })
+  await vi.waitFor(() => expect(rows()).toHaveLength(300))
+  for (const id of [3, 290]) conversations[id - 1]!.last = message(id, { body: 'Új szavak' })
+  renderHome()
+  expect([3, 290].map((id) => row(id).textContent.includes('Új szavak'))).toEqual([true, false])
+  page.log.scrollTop = page.log.scrollHeight
+  await vi.waitFor(() => expect(row(290).textContent).toContain('Új szavak'))
+})
 
 test('every conversation has one place: list, archive, blocked, or none', () => {
   chat.state = sampleState({ friendships: { BENCE: 'accepted', Réka: 'accepted', Dóra: 'outgoing' } })

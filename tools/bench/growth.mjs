@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { root } from '../setup.mjs'
 import { bundled, serve } from './site.mjs'
 
-export async function* growthRows({ buildFolder }, times) {
+export async function* growthRows({ buildFolder, visit }, times) {
   const { site, close } = await openLargeSite(buildFolder)
   try {
     yield* readingRows(site)
@@ -16,6 +16,7 @@ export async function* growthRows({ buildFolder }, times) {
     yield* noticeRows(site)
     yield* stateRows(site, times)
     yield* arrivalRows(site, times)
+    yield* phoneRows(site, visit, times)
     yield* leavingRows(site)
   } finally {
     close()
@@ -23,7 +24,7 @@ export async function* growthRows({ buildFolder }, times) {
 }
 
 /** The folder is made once, and each run works on a copy. */
-async function openLargeSite(buildFolder) {
+export async function openLargeSite(buildFolder) {
   const { makeLargeCommunity, openLargeCommunity } = await bundled('tools/bench/large-community.ts')
   const version = createHash('sha256')
     .update(readFileSync(join(root, 'tools/bench/large-community.ts')))
@@ -173,6 +174,34 @@ async function* arrivalRows(site, times) {
     presence.needs.push((await heldBy(site, () => site.ask(member, 'presence_overview'), 0)).held)
   }
   yield* [size, held, presence]
+}
+
+/** Of the member with 1,200 conversations. */
+async function* phoneRows(site, visit, times) {
+  const faces = { what: 'A start with 1,200 conversations fetches members’ pictures', unit: '', needs: [], goal: 150 }
+  const message = { what: 'A phone’s work for each message that arrives then', needs: [], goal: 100 }
+  const phone = await visit({ on: site.address, member: site.sessions[site.talkative], worker: true, slow: false })
+  let asked = new Set()
+  phone.context().on('request', (request) => request.url().includes('pelorix_avatars') && asked.add(request.url()))
+  await phone.reload()
+  await phone.waitForFunction(() => document.getElementsByClassName('kvdPelorixThreadBtn').length > 1000)
+  await phone.waitForTimeout(3000)
+  faces.needs.push(asked.size)
+  yield faces
+
+  await phone.slowDown()
+  const [friend] = site.ordinary
+  for (let run = 0; run < times; run++) {
+    const done = phone.evaluate(async () => {
+      await stopwatch.next('done state')
+      return stopwatch.at['done state'] - stopwatch.at['answer state']
+    })
+    await site.send(friend, 'send', { conversation_id: friend - 1, body: `Itt vagyok ${run}` })
+    message.needs.push(await done)
+    await phone.waitForTimeout(500)
+  }
+  yield message
+  await phone.leave()
 }
 
 async function* leavingRows(site) {

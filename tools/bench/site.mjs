@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import * as esbuild from 'esbuild'
 import { chromium } from 'playwright'
@@ -35,11 +35,12 @@ export async function openSite(buildFolder, executablePath) {
   /**
    * The page of a signed-in member on a device of their own. `client: false` is the same page without the chat client,
    * for what the browser itself needs; with `worker` it can start without a network; `slow: false` is for what takes no
-   * time; `init` are functions that run in each page before its own scripts.
+   * time; `init` are functions that run in each page before its own scripts; `on` is another site's address.
    */
   async function visit(options = {}) {
     const {
       device = 'phone',
+      on = address,
       member = community.reader,
       client = true,
       worker = false,
@@ -48,14 +49,14 @@ export async function openSite(buildFolder, executablePath) {
     } = options
     const context = await browser.newContext({ ...devices[device], serviceWorkers: worker ? 'allow' : 'block' })
     const cookies = { pelorix_session: member, ...(device === 'app' && { pelorix_phone: '1' }) }
-    await context.addCookies(Object.entries(cookies).map(([name, value]) => ({ name, value, url: address })))
+    await context.addCookies(Object.entries(cookies).map(([name, value]) => ({ name, value, url: on })))
     for (const script of [installStopwatch, ...init]) await context.addInitScript(script)
     if (!client) await context.route('**/assets/app.js*', (route) => route.abort())
     const page = await context.newPage()
     const devtools = await context.newCDPSession(page)
     const slowDown = () => devtools.send('Emulation.setCPUThrottlingRate', { rate: slowdown })
     if (slow) await slowDown()
-    await page.goto(`${address}/chat/`)
+    await page.goto(`${on}/chat/`)
     return Object.assign(page, { devtools, slowDown, leave: () => context.close() })
   }
 
@@ -83,7 +84,7 @@ export async function openSite(buildFolder, executablePath) {
 
 /** The server's own modules are TypeScript. The bundle lies below the packages that they import. */
 export async function bundled(entry) {
-  const outfile = join(root, `node_modules/.cache/bench-${process.pid}.mjs`)
+  const outfile = join(root, `node_modules/.cache/${basename(entry)}-${process.pid}.mjs`)
   await esbuild.build({
     absWorkingDir: root,
     entryPoints: [entry],

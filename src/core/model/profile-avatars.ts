@@ -4,7 +4,8 @@
  */
 import { guard } from '../guard.ts'
 import { pageGlobal } from '../page.ts'
-import type { NameMap, Profile } from '../records.ts'
+import { prof } from '../names.ts'
+import type { Conversation, NameMap, Profile } from '../records.ts'
 import { tellServiceWorker } from '../wire/service-worker.ts'
 import { isRecord, trimmed } from '../text.ts'
 
@@ -13,6 +14,7 @@ const folderName = 'pelorix_avatars'
 const folder = `${folderName}/`
 /** Part of the address under which the service worker keeps a picture. */
 const cacheVersion = 'v721-offline-r1'
+const mostFaces = 100
 const decodedAtMost = 128
 
 /** Every state brings the same hundreds of addresses again: each is worked out once. */
@@ -23,7 +25,7 @@ const decoded = new Map<string, HTMLImageElement>()
 const sentToWorker = new Set<string>()
 let primeTimer = 0
 
-/** Gives all pictures of the profiles their one address, in place, and has them fetched ahead. */
+/** Gives all pictures of the profiles their one address, in place. */
 export function kvdQxNormalizeProfileAvatarsV720<T>(profiles: T): T {
   if (!isRecord(profiles)) return profiles
   const records = Object.values(profiles as NameMap<Profile>).filter(isRecord) as Profile[]
@@ -33,9 +35,29 @@ export function kvdQxNormalizeProfileAvatarsV720<T>(profiles: T): T {
       if (typeof given === 'string' && given) profile[field] = oneAddress(given)
     }
   }
-  clearTimeout(primeTimer)
-  primeTimer = window.setTimeout(() => prime(records))
   return profiles
+}
+
+/**
+ * Has the faces of the newest conversations at hand, in memory and without a network. All others, on a large site
+ * thousands, come when they are seen.
+ */
+export function fetchFacesOf(conversations: readonly Conversation[]): void {
+  clearTimeout(primeTimer)
+  primeTimer = window.setTimeout(() => prime(facesOf(conversations)))
+}
+
+function facesOf(conversations: readonly Conversation[]): string[] {
+  const faces = new Set<string>()
+  for (const { avatar_members, members = [] } of conversations) {
+    for (const name of avatar_members ?? members.slice(0, 2)) {
+      const profile = prof(name)
+      const address = fields.map((field) => trimmed(profile?.[field])).find(Boolean)
+      if (address) faces.add(address)
+    }
+    if (faces.size >= mostFaces) break
+  }
+  return [...faces]
 }
 
 function oneAddress(given: string): string {
@@ -61,17 +83,15 @@ function avatarAddress(text: string, scope: string): string {
   return path.replace(/\/{2,}/g, '/') + url.search + url.hash
 }
 
-function prime(profiles: Profile[]): void {
-  const inUse = new Set(profiles.map((profile) => fields.map((field) => profile[field]).find(Boolean) ?? ''))
-  inUse.delete('')
-  decodeAhead([...inUse].slice(-decodedAtMost))
-  const fresh = [...inUse].filter((address) => !sentToWorker.has(address))
+function prime(faces: readonly string[]): void {
+  decodeAhead(faces)
+  const fresh = faces.filter((address) => !sentToWorker.has(address))
   if (!fresh.length) return
   for (const address of fresh) sentToWorker.add(address)
   tellServiceWorker({ type: 'KVD_QXCHAT_CACHE_AVATARS_V721', urls: fresh })
 }
 
-function decodeAhead(addresses: string[]): void {
+function decodeAhead(addresses: readonly string[]): void {
   for (const address of addresses) {
     const image = decoded.get(address) ?? picture(address)
     decoded.delete(address)
