@@ -6,6 +6,7 @@ import { publish } from '../../core/page.ts'
 import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
 import { createRenderer } from '../effects/effect-renderer.ts'
 import { videoTypesFor } from '../ground/camera-recorder.ts'
+import { framePace } from '../ground/frame-pace.ts'
 import { fileAddress, linkSheet } from '../module-folder.ts'
 import { recordBoomerang, advanceProgress } from './boomerang.ts'
 import { recordVideo, showRecordingTime, takePhoto } from './camera-capture.ts'
@@ -32,7 +33,7 @@ import { installLoopGesture } from './loop-gesture.ts'
 
 export type { StoryCameraOptions } from './camera.ts'
 
-const frameMs = 40
+const framesPerSecond = 25
 
 await linkSheet('kvdStoryCameraCss', 'camera-182.css')
 
@@ -132,6 +133,7 @@ function watchPage(camera: Camera, goBack: BackHook): void {
 
 function runFrames(camera: Camera): void {
   let lampCheckedAt = 0
+  const isDue = framePace(framesPerSecond)
   const run = (now: number) => {
     if (camera.closed.aborted) return
     requestAnimationFrame(run)
@@ -139,14 +141,13 @@ function runFrames(camera: Camera): void {
     advanceProgress(camera, now)
     // A boomerang is being played back.
     if (camera.loop && !isFilmingLoop(camera)) return
-    if (camera.ready && now - camera.drawnAt >= frameMs) drawFrame(camera, now)
+    if (camera.ready && isDue(now)) drawFrame(camera, now)
     showRecordingTime(camera, now)
   }
   requestAnimationFrame(run)
 }
 
 function drawFrame(camera: Camera, now: number): void {
-  camera.drawnAt = now
   try {
     camera.renderer.draw(now, isMirrored(camera))
   } catch {

@@ -1,11 +1,12 @@
 /** Photos and videos, taken from what the member sees: the effect is part of them. */
 import { encodeJpeg, encodePoster, makeRecorder, videoFile } from '../ground/camera-recorder.ts'
+import { microphoneInTime, type RecordedSound } from '../ground/late-sound.ts'
+import { keepScreenOn } from '../ground/screen-light.ts'
 import { updateControls } from './camera-controls.ts'
 import { deliverCapture } from './camera-delivery.ts'
 import { drawForCapture, say, stopTracks, type Camera, type VideoClip } from './camera.ts'
 import { finishCaptureFlash, prepareCaptureFlash } from './flash.ts'
 
-const framesPerSecond = 25
 const sliceMs = 500
 
 function setBusy(camera: Camera, busy: boolean): void {
@@ -33,35 +34,41 @@ export async function takePhoto(camera: Camera): Promise<void> {
 
 export async function recordVideo(camera: Camera): Promise<void> {
   setBusy(camera, true)
-  const microphone = await navigator.mediaDevices.getUserMedia({ audio: true }).catch(() => null)
-  if (camera.closed.aborted) return stopTracks(microphone)
-  camera.microphone = microphone
+  camera.microphone = await navigator.mediaDevices.getUserMedia({ audio: true }).catch(() => null)
+  const sound = await microphoneInTime(camera.microphone)
   try {
-    if (await prepareCaptureFlash(camera)) startClip(camera, microphone)
-    else dropMicrophone(camera)
+    if (!camera.closed.aborted && (await prepareCaptureFlash(camera))) startClip(camera, sound)
   } catch {
-    dropMicrophone(camera)
     say(camera, 'A videófelvétel nem indult el.')
-  } finally {
-    if (!camera.clip) finishCaptureFlash(camera)
-    setBusy(camera, false)
   }
+  if (!camera.clip) {
+    finishCaptureFlash(camera)
+    endSound(camera, sound)
+  }
+  setBusy(camera, false)
 }
 
-function dropMicrophone(camera: Camera): void {
+function endSound(camera: Camera, sound: RecordedSound): void {
   stopTracks(camera.microphone)
   camera.microphone = null
+  sound.end()
 }
 
-function startClip(camera: Camera, microphone: MediaStream | null): void {
+function startClip(camera: Camera, sound: RecordedSound): void {
   const { output, timer } = camera.part
   drawForCapture(camera)
   const poster = encodePoster(output)
-  const stream = output.captureStream(framesPerSecond)
-  for (const track of microphone?.getAudioTracks() ?? []) stream.addTrack(track)
+  const stream = output.captureStream()
+  for (const track of sound.tracks) stream.addTrack(track)
   try {
     const recorder = makeRecorder(stream, camera.videoTypes)
-    const clip: VideoClip = { stream, recorder, startedAt: 0, discarded: false }
+    const letScreenRest = keepScreenOn()
+    const release = (): void => {
+      stopTracks(stream)
+      endSound(camera, sound)
+      letScreenRest()
+    }
+    const clip: VideoClip = { stream, recorder, startedAt: 0, discarded: false, release }
     const chunks: Blob[] = []
     recorder.ondataavailable = ({ data }) => data.size && chunks.push(data)
     recorder.onerror = () => {
@@ -74,7 +81,7 @@ function startClip(camera: Camera, microphone: MediaStream | null): void {
     clip.startedAt = performance.now()
     camera.clip = clip
     timer.textContent = '00:00'
-    say(camera, microphone ? '' : 'Felvétel hang nélkül')
+    say(camera, sound.tracks.length ? '' : 'Felvétel hang nélkül')
   } catch (failure) {
     stopTracks(stream)
     throw failure
@@ -88,8 +95,7 @@ async function finishClip(
   poster: Promise<Blob | null>,
 ): Promise<void> {
   finishCaptureFlash(camera)
-  stopTracks(clip.stream)
-  camera.microphone = null
+  clip.release()
   camera.clip = null
   if (camera.closed.aborted || clip.discarded) return updateControls(camera)
   setBusy(camera, true)

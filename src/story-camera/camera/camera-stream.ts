@@ -32,7 +32,6 @@ export async function startCamera(camera: Camera, facing: string, start: Start =
     if (!counts()) return
     camera.ready = true
     camera.renderer.reset(camera.active)
-    camera.drawnAt = -Infinity
     if (!isSilent) say(camera, camera.loading ? 'Effekt betöltése…' : reportsFailure ? flashFailure : '')
     updateControls(camera)
     guard(() => takeThumbnail(camera))

@@ -21,6 +21,8 @@ export interface VideoClip {
   recorder: MediaRecorder
   startedAt: number
   discarded: boolean
+  /** Lets go what only the recording needed. */
+  release(): void
 }
 
 export interface LoopGesture {
@@ -80,7 +82,6 @@ export interface Camera {
   /** The camera's picture plays and may be drawn. */
   ready: boolean
   facing: string
-  drawnAt: number
   mode: CameraMode
   /** In the rail's order. */
   effects: readonly StoryEffect[]
@@ -113,7 +114,6 @@ export const newCamera = (given: Given): Camera => ({
   stream: null,
   ready: false,
   facing: 'environment',
-  drawnAt: -Infinity,
   mode: 'photo',
   effects: builtInEffects,
   effectId: natural.id,

@@ -1,6 +1,9 @@
 /** Records a story while it plays: one frame after the other is drawn, and the recorder takes what it sees and hears. */
 import { withIndex } from '../../core/device/recording-index.ts'
 import { makeRecorder } from '../ground/camera-recorder.ts'
+import { framePace } from '../ground/frame-pace.ts'
+
+const framesPerSecond = 25
 
 const recordedTypes = [
   'video/mp4;codecs=avc1.42E01E,mp4a.40.2',
@@ -10,7 +13,6 @@ const recordedTypes = [
 ]
 const rates = { videoBitsPerSecond: 2_600_000, audioBitsPerSecond: 96_000 }
 const sliceMs = 250
-const framePaceMs = 35
 const watchMs = 500
 const stallMs = 18_000
 
@@ -39,7 +41,7 @@ export function recordStory({ recorder, video, seconds, signal, progress, ...job
     const fail = (text: string) => () => reject(new Error(text))
     let stopAsked = false
     let percent = -1
-    let drawnAt = -Infinity
+    const isDue = framePace(framesPerSecond)
 
     recorder.addEventListener('dataavailable', ({ data }) => data.size && chunks.push(data), whileRecording)
     recorder.addEventListener('error', fail('A videokódoló leállt. Próbáld újra.'), whileRecording)
@@ -67,13 +69,10 @@ export function recordStory({ recorder, video, seconds, signal, progress, ...job
 
     function drawFrame(now: number): void {
       const played = video ? video.currentTime : Math.max(0, now - startedAt) / 1000
-      if (now - drawnAt >= framePaceMs) {
-        drawnAt = now
-        try {
-          job.draw(played * 1000)
-        } catch (failure) {
-          return reject(failure)
-        }
+      try {
+        if (isDue(now)) job.draw(played * 1000)
+      } catch (failure) {
+        return reject(failure)
       }
       report(Number.isFinite(seconds) ? Math.min(99, Math.round((played / seconds) * 100)) : 0)
       if (!video && played >= seconds) stop()

@@ -4,6 +4,7 @@
  */
 import { encodeJpeg } from '../ground/camera-recorder.ts'
 import { makeSurface } from '../ground/drawing-surface.ts'
+import { soundForRecording } from '../ground/late-sound.ts'
 import { keepScreenOn } from '../ground/screen-light.ts'
 import { longerSide, mediaSize } from '../ground/media-size.ts'
 import { createStoryAudioMix, storyStillDuration, type StoryMix } from '../sound/audio-mix.ts'
@@ -28,7 +29,6 @@ export interface StoryExportJob {
 
 const videoLimitPx = 1280
 const pictureLimitPx = 2048
-const framesPerSecond = 25
 const jpegQuality = 0.94
 const firstFrameMs = 18_000
 
@@ -79,7 +79,8 @@ async function exportVideo(job: StoryExportJob, surface: HTMLCanvasElement, hasS
     }
     const source = video ?? media
     const poster = await drawPicture(stage, surface, source)
-    const stream = surface.captureStream(framesPerSecond)
+    // Every frame that is drawn: at a pace of its own the stream would miss some.
+    const stream = surface.captureStream()
     releases.push(() => stream.getTracks().forEach((track) => track.stop()))
     const sound = context && (await addSound(context, mix, video, stream))
     if (sound) releases.push(() => sound.stop())
@@ -105,10 +106,10 @@ async function exportVideo(job: StoryExportJob, surface: HTMLCanvasElement, hasS
 
 /** The video's own sound goes into the recording only: nobody hears the export. */
 async function addSound(context: AudioContext, mix: StoryMix, video: HTMLVideoElement | null, stream: MediaStream) {
-  const recording = context.createMediaStreamDestination()
+  const { node, tracks } = soundForRecording(context)
   const original = video && context.createMediaElementSource(video)
-  const sound = await createStoryAudioMix(context, mix, original, recording)
-  for (const track of recording.stream.getAudioTracks()) stream.addTrack(track)
+  const sound = await createStoryAudioMix(context, mix, original, node)
+  for (const track of tracks) stream.addTrack(track)
   return sound
 }
 
