@@ -10,12 +10,19 @@ import {
   type EffectRenderer,
   type StoryEffect,
 } from '../effects/effects-185.ts'
+import { framePace } from '../ground/frame-pace.ts'
 import { mediaSize, scaledCanvas } from '../ground/media-size.ts'
 import type { StageEffect, StageSource } from '../story-layer.ts'
 
-const videoLimitPx = 1280
+/** What moves becomes a film, and films are smaller than pictures. */
+const filmLimitPx = 1280
 const pictureLimitPx = 2048
-const previewPaceMs = 40
+const previewsPerSecond = 25
+
+interface Drawing {
+  surface: HTMLCanvasElement
+  renderer: EffectRenderer
+}
 
 export interface StageEffects {
   current(): StageEffect | null
@@ -34,21 +41,20 @@ export function createStageEffects(
   const video = media instanceof HTMLVideoElement ? media : null
   const transport = video?.controls ? addEffectVideoControls(frame, video, signal) : null
   const dialog = frame.closest('dialog')
-  let surface: HTMLCanvasElement | null = null
-  let renderer: EffectRenderer | null = null
+  const drawings = new Map<number, Drawing>()
   let firstFrame: Promise<void> | null = null
   let effect: StageEffect | null = null
   let effectStart = 0
   let last: { source: StageSource; time: number; phase: number } | null = null
   let nextPreview = 0
-  let previewedAt = 0
+  let isDue = framePace(previewsPerSecond)
 
   for (const event of ['load', 'loadeddata', 'play', 'pause', 'seeked'])
     media.addEventListener(event, refresh, { signal })
   dialog?.addEventListener('kvd:studio-resume', refresh, { signal })
   signal.addEventListener('abort', () => {
     cancelAnimationFrame(nextPreview)
-    renderer?.dispose()
+    for (const { renderer } of drawings.values()) renderer.dispose()
   })
 
   return { current: () => effect, prepare, set, frameOf }
@@ -60,32 +66,41 @@ export function createStageEffects(
       await firstFrame
     }
     if (signal.aborted) throw new DOMException('Bezárva', 'AbortError')
-    renderer ??= makeRenderer()
-    return { definition, prepared: await renderer.prepare(definition), animated: isAnimatedEffect(definition) }
+    const animated = isAnimatedEffect(definition)
+    return { definition, prepared: await drawingFor(animated).renderer.prepare(definition), animated }
   }
 
-  function makeRenderer(): EffectRenderer {
+  function drawingFor(animated: boolean): Drawing {
+    const limit = video || animated ? filmLimitPx : pictureLimitPx
+    const known = drawings.get(limit)
+    if (known) return known
     if (!mediaSize(media).every(Boolean)) throw new Error('Várd meg a média betöltését.')
-    surface = scaledCanvas(media, video ? videoLimitPx : pictureLimitPx)
+    const surface = scaledCanvas(media, limit)
     surface.className = 'studio-effect-preview'
     surface.ariaHidden = 'true'
     surface.hidden = true
     plane.prepend(surface)
-    return createRenderer(surface, media)
+    const drawing = { surface, renderer: createRenderer(surface, media) }
+    drawings.set(limit, drawing)
+    return drawing
   }
 
   function set(next: StageEffect | null): void {
     if (next === effect) return
+    const before = effect && drawingFor(effect.animated)
+    const drawing = next && drawingFor(next.animated)
     effect = next
     last = null
     effectStart = performance.now()
-    renderer?.reset(next?.prepared ?? natural)
-    if (!next) showPreview(false)
+    if (before !== drawing) before?.renderer.reset(natural)
+    drawing?.renderer.reset(next!.prepared)
+    if (before && before !== drawing) showPreview(before, false)
     refresh()
   }
 
   function frameOf(source: StageSource, elapsed: number): HTMLCanvasElement | null {
-    if (!effect || !renderer) return null
+    if (!effect) return null
+    const { surface, renderer } = drawingFor(effect.animated)
     const time = source instanceof HTMLVideoElement ? source.currentTime : 0
     const phase = effect.animated ? elapsed : 0
     if (last?.source === source && last.time === time && last.phase === phase) return surface
@@ -97,22 +112,20 @@ export function createStageEffects(
 
   function refresh(): void {
     cancelAnimationFrame(nextPreview)
-    previewedAt = -Infinity
+    isDue = framePace(previewsPerSecond)
     preview(performance.now())
   }
 
   function preview(now: number): void {
     const page = dialog?.dataset.studioPage
     if (!effect || signal.aborted || document.hidden || !dialog?.open || (page && page !== 'effects')) return
-    if (now - previewedAt >= previewPaceMs) {
-      previewedAt = now
-      if (frameOf(media, now - effectStart) && surface!.hidden) showPreview(true)
-    }
+    const drawing = drawingFor(effect.animated)
+    if (isDue(now) && frameOf(media, now - effectStart) && drawing.surface.hidden) showPreview(drawing, true)
     if (effect.animated || (video && !video.paused && !video.ended)) nextPreview = requestAnimationFrame(preview)
   }
 
-  function showPreview(shown: boolean): void {
-    if (surface) surface.hidden = !shown
+  function showPreview({ surface }: Drawing, shown: boolean): void {
+    surface.hidden = !shown
     transport?.show(shown)
   }
 }
