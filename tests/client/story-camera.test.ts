@@ -1,5 +1,6 @@
 /** The story camera with the browser's fake camera: captures, what ends an opening, choosing effects, boomerang, flash. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
 import { openStoryCamera } from '../../src/story-camera/camera/camera-185.ts'
@@ -172,6 +173,20 @@ test('the rail chooses what it comes to rest on, but not while a video records',
   expect(captured!.poster!.type).toBe('image/jpeg')
   const { videoWidth, videoHeight } = await filmOf(captured!.file)
   expect([videoWidth, videoHeight]).toEqual([540, 960])
+})
+
+test('keys choose an effect, begin a film with it and end the film', async () => {
+  open()
+  await ready()
+  press('video')
+  shutter().focus()
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}')
+  await ready()
+  expect([shutter().dataset.effectId, document.activeElement]).toEqual(['natural-look', shutter()])
+  await userEvent.keyboard(' ')
+  await vi.waitFor(() => expect(role('timer').textContent).toBe('00:01'))
+  await userEvent.keyboard(' ')
+  await vi.waitFor(() => expect(calls).toEqual(['close', 'capture']))
 })
 
 test('a hidden page ends the camera, but not a video that records', async () => {

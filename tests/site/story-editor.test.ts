@@ -20,7 +20,9 @@ test('a picture of the phone gets an effect and becomes a story; one from the ca
   await openCreator()
   await page.locator('.kvdChatStoryOutroPhoto').first().click()
   await press('Hatások')
-  await press('natural')
+  await page.keyboard.press('ArrowRight')
+  await page.locator('.studio-effect-tile[aria-label=natural]:focus').waitFor()
+  await page.keyboard.press('Enter')
   await page.locator('.studio-effect-preview').waitFor()
   // Below it lies the button that shares.
   await page.locator('dialog[open] button[aria-label="Kész"]').dblclick({ delay: 40 })

@@ -45,7 +45,10 @@ function updateEffectButtons(camera: Camera, locked: boolean): void {
     if (isShutter) button.dataset.role = 'capture'
     else delete button.dataset.role
     button.ariaLabel = isShutter ? (clip ? 'Leállítás' : shutterLabels[camera.mode]) : button.title
+    // A disabled button loses the focus. The rail keeps it, so that the next key finds the shutter again.
+    const isFocused = isShutter && [button, part.effects].includes(document.activeElement as HTMLElement)
     button.disabled = isShutter ? isShutterDisabled(camera) : locked
+    if (isFocused) (button.disabled ? part.effects : button).focus({ preventScroll: true })
   }
   for (const tile of part.grid.querySelectorAll('button')) {
     tile.disabled = locked

@@ -42,7 +42,13 @@ export function buildCameraDialog(): { dialog: HTMLDialogElement; part: CameraPa
             <span aria-hidden="true">✦</span> <span>További effektusok</span>
           </button>
           <div class="kvd-story-camera-shutter-row">
-            <div class="kvd-story-camera-effects" data-role="effects" role="group" aria-label="Kameraeffektek"></div>
+            <div
+              class="kvd-story-camera-effects"
+              data-role="effects"
+              role="group"
+              aria-label="Kameraeffektek"
+              tabindex="-1"
+            ></div>
             <div
               data-role="loop-progress"
               role="progressbar"

@@ -92,8 +92,8 @@ function moveByKey(camera: Camera, event: KeyboardEvent): void {
   event.preventDefault()
   const next = camera.effects[camera.effects.findIndex((effect) => effect.id === camera.effectId) + step]
   if (!next || isLocked(camera)) return
+  camera.part.effects.focus({ preventScroll: true })
   chooseEffect(camera, next)
-  camera.part.effects.querySelector<HTMLElement>('[data-role="capture"]')?.focus({ preventScroll: true })
 }
 
 function toggleBookmark(camera: Camera): void {

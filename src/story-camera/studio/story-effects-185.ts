@@ -154,7 +154,10 @@ export function openStoryEffects({ dialog, stage, onDone, onCancel }: EffectsRai
     if (step <= 0) return
     const index = clamp(Math.round(-offsetOf(first!.button) / step), 0, tiles.size - 1)
     const { effect } = [...tiles.values()][index]!
-    if (effect.id !== requested) void choose(effect, false)
+    if (effect.id === requested) return
+    // Arrow keys move the rail: what they have chosen is what the next key presses.
+    if (rail.contains(document.activeElement)) tiles.get(effect.id)!.button.focus({ preventScroll: true })
+    void choose(effect, false)
   }
 
   /** A tile that comes near starts its preparation; what has left again gives it up. */
