@@ -45,6 +45,10 @@ test('a lost phone is logged out from the computer', async () => {
   await computer.page.getByText('Nincs másik bejelentkezett eszköz.').waitFor()
   await phone.page.waitForURL(/session_expired=1/)
   await phone.page.locator('#password').waitFor()
+  // Whoever has it now finds nothing on the way back, with or without a network.
+  phone.line.cut()
+  await phone.page.goBack().catch(() => {})
+  expect(await phone.page.locator('.kvdPelorixPanel').count()).toBe(0)
 })
 
 test('who deletes their account is gone; what the other one has said stays theirs', async () => {

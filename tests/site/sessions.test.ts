@@ -29,6 +29,7 @@ test('the right password opens the chat, in any letter case of the name', async 
 
   const page = await fetch(`${site.address}/chat/`, { headers: { Cookie: cookie.split(';')[0]! } })
   expect(page.headers.get('x-kvd-signed-in')).toBe('1')
+  expect(page.headers.get('cache-control')).toBe('private, no-store')
   expect(await page.text()).toContain('data-admin-name="Éva"')
 })
 

@@ -114,7 +114,8 @@ function sendChat(site: Site, request: FastifyRequest, reply: FastifyReply, call
   })
   // The cookie lives on with every visit. The worker keeps only pages with this mark for a start without a network.
   reply.setCookie(sessionCookie, request.cookies[sessionCookie] ?? '', cookieRules(request))
-  reply.headers({ 'Cache-Control': 'private, no-cache', 'X-KVD-Signed-In': '1' })
+  // The browser keeps none beside it: after a logout the way back would show the chats again.
+  reply.headers({ 'Cache-Control': 'private, no-store', 'X-KVD-Signed-In': '1' })
   return sendPage(reply, page, realtimeUrl)
 }
 
