@@ -28,6 +28,8 @@ interface Job extends PhotoOutboxJob {
 let client: { scope: string; hooks: PhotoOutboxHooks } | undefined
 /** In the order of sending. */
 const jobs = new Map<string, Job>()
+/** What earlier pages have left is among them. */
+let isRestored = false
 let isRunning = false
 let failures = 0
 let timer = 0
@@ -44,8 +46,11 @@ function askBeforeLoss(leaving: Event): void {
 }
 
 async function restore(): Promise<void> {
-  const photos = await guardAsync(storedPhotos, [])
-  for (const { scope, ...photo } of photos) {
+  isRestored = true
+  const photos = await guardAsync(storedPhotos)
+  // A device that is busy with its start may not answer: the next return of the page or the network asks again.
+  if (!photos) isRestored = false
+  for (const { scope, ...photo } of photos ?? []) {
     if (Date.now() - photo.at > longestAgeMs) void guardAsync(() => forgetPhoto(photo.id))
     else if (scope === client?.scope && !jobs.has(photo.id)) add({ ...photo, isKept: true, isShown: true })
   }
@@ -153,7 +158,8 @@ function settle(message: Message): void {
 
 function wake(): void {
   failures = 0
-  if (jobs.size) void run()
+  if (!isRestored) void restore()
+  else if (jobs.size) void run()
 }
 
 function paint(conversation: number): void {
