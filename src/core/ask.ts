@@ -1,6 +1,7 @@
 /**
- * What lower rooms ask of the rooms above them. main.ts connects every entry, and the compiler sees to it that
- * none is forgotten. Keep the table short: when it wants to grow, the thing asked for usually belongs further down.
+ * The great operations that rooms everywhere start. They are asked for here instead of being imported, so that a test of
+ * one room can put a stand-in in their place. connections.ts gives every answer, and the compiler sees to it that none is
+ * forgotten. Keep the table short: when it wants to grow, the thing asked for usually belongs further down.
  */
 export interface Ask {
   /** Loads the server's state; settles when it has been applied, or at once when another load runs. */
