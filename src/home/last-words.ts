@@ -6,7 +6,7 @@ import { followSends } from '../composer/sending/confirmed-sends.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import type { Conversation, Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { reloadState, stateLoad } from '../core/wire/state-refresh.ts'
+import { noteChange } from '../core/wire/own-changes.ts'
 import { keepStateAsItIs } from '../store/state-cache.ts'
 import { kvdQxPatchHomePresenceV722 } from './chat-list.ts'
 
@@ -30,12 +30,11 @@ export function noteLastWords(): void {
   const newest = messages.reduce((one, other) => (num(other.id) > num(one?.id) ? other : one), messages[0])
   if (!newest) return
   setLast(conversation, newest)
-  // The answer to an older question would bring back what was said before.
-  if (stateLoad.qxStateBusy) void reloadState()
 }
 
 function setLast(conversation: Conversation, message: Message): void {
   conversation.last = message
   conversation.seen = message.seen ?? []
   keepStateAsItIs()
+  noteChange()
 }

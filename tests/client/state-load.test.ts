@@ -9,6 +9,8 @@ import { friendGate } from '../../src/core/model/friend-gate.ts'
 import { inHomeMode, page, publish } from '../../src/core/page.ts'
 import { kvdQxNormalizeProfileAvatarsV720 } from '../../src/core/model/profile-avatars.ts'
 import type { State } from '../../src/core/records.ts'
+import { api } from '../../src/core/wire/transport.ts'
+import { kvdQxMarkConversationReadLocal } from '../../src/conversation/reading/read-marks.ts'
 import { forgetStateTokens, kvdQxInvalidateStateLoadV708, stateLoad } from '../../src/core/wire/state-refresh.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { loadState } from '../../src/live/state-load.ts'
@@ -97,6 +99,29 @@ test('calls during a load lead to one more load, and an invalidated answer to no
   expect(chat.state).toMatchObject({ me_display_name: 'Anna K.', conversations: { length: 2 } })
   expect(stateLoad.qxLastStateAt).toBeGreaterThanOrEqual(answeredAt)
   expect(site.asked('state')).toHaveLength(3)
+})
+
+test.each([
+  ['a conversation was read', () => kvdQxMarkConversationReadLocal(1)],
+  ['letters were enlarged', () => api('chat_font_size_set', { size: 3 })],
+  ['a change that has yet to arrive', () => void api('conversation_list_action', { action: 'archive' })],
+])('a state that was asked for before %s never shows', async (_, change) => {
+  const old = sampleState({ conversations: [group(1, ['Bence'], { unread: 3 })] })
+  await load(old)
+  let [answerState, arrive] = [(_state: State): void => {}, (): void => {}]
+  site.answer('state', () => new Promise((resolve) => (answerState = (state) => resolve({ ...state }))))
+  site.answer('conversation_list_action', () => new Promise((resolve) => (arrive = () => resolve({ ok: true }))))
+  const loading = loadState()
+  await vi.waitFor(() => expect(site.asked('state')).toHaveLength(2))
+  const before = chat.state
+  await change()
+  answerState(structuredClone(old))
+  await loading
+  expect(chat.state).toBe(before)
+  arrive()
+  await vi.waitFor(() => expect(site.asked('state')).toHaveLength(3))
+  answerState(sampleState({ me_display_name: 'Új' }))
+  await vi.waitFor(() => expect(chat.state!.me_display_name).toBe('Új'))
 })
 
 test('an answer of changes becomes a whole state, in which everything else is as it was', async () => {

@@ -10,6 +10,7 @@ import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { inHomeMode, page, qxPageVisible } from '../../core/page.ts'
 import type { ApiResult } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
+import { noteChange } from '../../core/wire/own-changes.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxNativeScrollingV733 } from '../../message-view/log/log-scroll.ts'
 import {
@@ -137,8 +138,9 @@ async function mark(id: number, what: Record<string, unknown>): Promise<ApiResul
 export function kvdQxSetConversationUnreadLocalV750(id: number, count: number): void {
   if (!id) return
   const unread = Math.max(0, count)
-  const records = [chat.currentConv, ...(chat.state?.conversations ?? [])]
-  for (const conversation of records) if (conversation?.id === id) conversation.unread = unread
+  const records = [chat.currentConv, ...(chat.state?.conversations ?? [])].filter((record) => record?.id === id)
+  if (records.some((record) => record!.unread !== unread)) noteChange()
+  for (const record of records) record!.unread = unread
   keepStateAsItIs()
   if (!unread) qxClearPushForConversation(id)
 }

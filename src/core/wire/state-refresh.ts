@@ -4,6 +4,7 @@
  */
 import { ask } from '../ask.ts'
 import { guardAsync } from '../guard.ts'
+import { changesArrived, watchChanges } from './own-changes.ts'
 import { kvdQxChatListVisibleV1, qxCanPoll } from './poll-permission.ts'
 import type { Conversation } from '../records.ts'
 import { num } from '../text.ts'
@@ -33,20 +34,27 @@ const loads = turns()
 let soonTimer = 0
 let againAfterLoad = false
 let refused = false
+/** The last answer was dropped, since the member had changed something meanwhile. */
+let wasOvertaken = false
 
 /**
  * Takes the one place for a load. The function it answers gives the place back, and tells whether the load's answer
- * still counts.
+ * still counts. One that is older than a change of the member's own does not, and the load begins anew; but the first
+ * state is never kept waiting, nor is the list of somebody who changes things all the time.
  */
 export function beginStateLoad(): () => boolean {
   const current = loads.begin()
+  const isOvertaken = watchChanges()
   stateLoad.qxStateBusy = true
   refused = false
   return () => {
     if (!current()) return false
     stateLoad.qxStateBusy = false
     loadAgainIfAsked()
-    return true
+    const isOld = isOvertaken()
+    wasOvertaken = isOld && !wasOvertaken && stateLoad.qxLastStateAt > 0
+    if (isOld) void changesArrived().then(() => current() && kvdQxLoadStateSoon(0))
+    return !wasOvertaken
   }
 }
 

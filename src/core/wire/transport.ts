@@ -10,6 +10,7 @@ import { inTime } from '../clock.ts'
 import { kvdQxPrivateRequestPending } from '../model/friend-gate.ts'
 import { guard } from '../guard.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537, kvdQxUploadShouldSuppressOfflineV840 } from './network.ts'
+import { changeBegins } from './own-changes.ts'
 import { kvdQxObserveReadLatencyV709, kvdQxReadTimeoutV709 } from './read-speed.ts'
 import { kvdQxRtAfterApi } from './realtime-after-api.ts'
 import type { ApiResult } from '../records.ts'
@@ -44,6 +45,7 @@ export async function api(action: string, payload = {}, method = 'POST'): Promis
   const observers = requests.tell((follow) => follow(request))
   if (kvdQxPrivateRequestPending(request.payload, request.query)) return failed('friendship_unverified')
   const abort = new AbortController()
+  const changeEnds = changeBegins(request)
   try {
     const body = request.method === 'GET' ? await read(request, abort) : await write(request, abort)
     const answer = readAnswer(body)
@@ -56,6 +58,8 @@ export async function api(action: string, payload = {}, method = 'POST'): Promis
     if (/abort/i.test(String(failure))) return failed('server_timeout', messageOf(failure))
     if (!kvdQxUploadShouldSuppressOfflineV840()) kvdQxNetMark(false)
     return failed('fetch_failed', messageOf(failure))
+  } finally {
+    changeEnds()
   }
 }
 
