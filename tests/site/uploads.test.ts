@@ -66,6 +66,45 @@ test.each(accepted)('%s sent as "%s"', async (name, sent, content, mime, isInlin
   expect(Buffer.from(await answer.arrayBuffer())).toEqual(content)
 })
 
+const long = (value: number, isLittle = false) => {
+  const number = Buffer.alloc(4)
+  if (isLittle) number.writeUInt32LE(value)
+  else number.writeUInt32BE(value)
+  return number.toString('latin1')
+}
+const box = (kind: string, ...inside: string[]) => long(8 + inside.join('').length) + kind + inside.join('')
+
+/** Turned to the right, and taken at home. */
+const turned = '\x01\x12\0\x03\0\0\0\x01\0\x06'
+const notes = `MM\0*\0\0\0\x08\0\x02${turned}\0\0\x88\x25\0\x04\0\0\0\x01\0\0\0\x30\0\0\0\0 otthon, 47.4979`
+const part = (mark: string, text: string) => `\xff${mark}\0${String.fromCharCode(2 + text.length)}${text}`
+const chunk = (kind: string, text: string) => `${long(text.length)}${kind}${text}....`
+const piece = (kind: string, text: string) => kind + long(text.length, true) + text + (text.length % 2 ? '\0' : '')
+const camera = box('meta', box('hdlr', '\0\0\0\0\0\0\0\0mdta'), box('ilst', 'otthon'))
+const shot =
+  box('ftyp', 'isom\0\0\0\0') + box('moov', box('mvhd', 'film'), box('udta', box('\xa9xyz', 'otthon')), camera)
+const items = box('iinf', '\0\0\0\0\0\x01', box('infe', '\x02\0\0\0\0\x07\0\0Exif\0'))
+const places = (at: number) => `\0\0\0\0\x44\0\0\x01\0\x07\0\0\0\x01${long(at)}${long(notes.length)}`
+const heic = (at = 0) =>
+  box('ftyp', 'heic\0\0\0\0') + box('meta', '\0\0\0\0', items, box('iloc', places(at))) + box('mdat', notes, 'kép')
+
+const photos: [name: string, content: string, keepsTurn: boolean][] = [
+  ['kép.jpg', `\xff\xd8${part('\xe1', `Exif\0\0${notes}`)}${part('\xed', 'Photoshop 3.0\0otthon')}kép${shot}`, true],
+  ['kép.png', `\x89PNG\r\n\x1a\n${chunk('eXIf', notes)}${chunk('tEXt', 'hely\0otthon')}${chunk('IDAT', 'kép')}`, true],
+  ['kép.webp', `RIFF....WEBP${piece('VP8 ', 'kép')}${piece('EXIF', notes)}${piece('XMP ', 'otthon')}`, true],
+  ['kép.heic', heic(heic().indexOf('MM\0*')), false],
+  ['film.mp4', shot + box('mdat', 'kép'), false],
+]
+
+test.each(photos)('%s does not tell where it was taken', async (name, content, keepsTurn) => {
+  const { message } = await upload(bytes(content), name)
+  const kept = Buffer.from(await (await bence.fetch(message.file_url)).arrayBuffer()).toString('latin1')
+  expect(kept).not.toContain('otthon')
+  expect(kept).toHaveLength(content.length)
+  expect(kept).toContain('kép')
+  expect(kept.includes(turned)).toBe(keepsTurn)
+})
+
 /** The beginnings of pictures of this size, by their ending. */
 function pictures(side: number): [ending: string, head: Buffer][] {
   const number = (bytes: number, value: number, big = true) => {

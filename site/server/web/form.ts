@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { FastifyRequest } from 'fastify'
+import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Upload } from '../ground/subject.ts'
@@ -61,6 +62,7 @@ export async function readForm(request: FastifyRequest, folder: string): Promise
       // Flushed: what refers to it may be stored at once.
       await pipeline(part.file, createWriteStream(file.path, { mode: 0o600, flush: true }))
       form.files.at(-1)!.size = part.file.bytesRead
+      forgetCameraNotes(file.path)
       isTooBig ||= part.file.truncated
     }
     if (isTooBig) throw new Refusal('file_too_big')

@@ -1,0 +1,68 @@
+/** The form in which cameras write their notes: lists of numbered entries, whose larger values stand elsewhere. */
+import type { PatchedFile } from './patched-file.ts'
+
+interface Entry {
+  tag: number
+  /** Where its value stands, and how many bytes it takes. */
+  at: number
+  length: number
+  /** The value itself, if it is a small number. */
+  short: number
+  long: number
+}
+
+type Read = (at: number, length: number) => Buffer
+
+const orientation = 0x112
+/** What programs have noted, and the list that says where the photo was taken. */
+const programs = [0x2bc, 0x83bb, 0x8649]
+const place = 0x8825
+
+/** Notes as long as these that say nothing but how the picture is turned. */
+export function onlyOrientation(notes: Buffer): Buffer {
+  // Some write the name of the form in front of it.
+  const from = notes.toString('latin1', 0, 6) === 'Exif\0\0' ? 6 : 0
+  const tiff = notes.subarray(from)
+  const entries = listsIn((at, length) => tiff.subarray(at, at + length)).first()
+  const turned = entries.find(({ tag }) => tag === orientation)?.short ?? 1
+  const only = Buffer.from('4d4d002a00000008000101120003000000010000000000000000', 'hex')
+  only.writeUInt16BE(turned, 18)
+  const result = Buffer.alloc(notes.length)
+  if (tiff.length >= only.length) Buffer.concat([notes.subarray(0, from), only]).copy(result)
+  return result
+}
+
+/** Of a photo that is itself of this form: all other entries belong to the picture. */
+export function forgetTiffNotes(file: PatchedFile): void {
+  const lists = listsIn(file.read)
+  const entries = lists.first()
+  const where = entries.find(({ tag }) => tag === place)
+  const notes = [...entries.filter(({ tag }) => programs.includes(tag)), ...(where ? lists.at(where.long) : [])]
+  for (const { at, length } of notes) file.blank(at, length)
+}
+
+const entryBytes = 12
+/** Of one value, by its type. */
+const valueBytes = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4]
+
+/** There are no entries where nothing can be read. */
+function listsIn(read: Read): { first(): Entry[]; at(place: number): Entry[] } {
+  const head = read(0, 8)
+  const isLittle = head.toString('latin1', 0, 2) === 'II'
+  const short = (bytes: Buffer, at: number) => (isLittle ? bytes.readUInt16LE(at) : bytes.readUInt16BE(at))
+  const long = (bytes: Buffer, at: number) => (isLittle ? bytes.readUInt32LE(at) : bytes.readUInt32BE(at))
+
+  function entryIn(bytes: Buffer, at: number): Entry {
+    const length = long(bytes, 4) * (valueBytes[short(bytes, 2)] ?? 1)
+    const value = { short: short(bytes, 8), long: long(bytes, 8) }
+    return { tag: short(bytes, 0), at: length > 4 ? value.long : at + 8, length, ...value }
+  }
+  function entriesAt(from: number): Entry[] {
+    const count = read(from, 2)
+    const list = read(from + 2, count.length < 2 ? 0 : short(count, 0) * entryBytes)
+    return Array.from({ length: Math.floor(list.length / entryBytes) }, (_, index) =>
+      entryIn(list.subarray(index * entryBytes), from + 2 + index * entryBytes),
+    )
+  }
+  return { first: () => (head.length < 8 ? [] : entriesAt(long(head, 4))), at: entriesAt }
+}
