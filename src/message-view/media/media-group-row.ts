@@ -17,6 +17,7 @@ import { reactionsHtml, updateReactionsUnder } from '../status/reaction-pills.ts
 import { rowHtml } from '../rows/row-html.ts'
 import type { MessageRow } from '../rows/row-lookup.ts'
 import { commonAttributes, sendingStatus } from '../rows/row-markup.ts'
+import { stillShows } from '../rows/row-update.ts'
 import {
   classes,
   flag,
@@ -106,12 +107,9 @@ function tile(item: Message, at: number, hidden: number): Markup {
 
 /** Brings the row of an album up to date. It keeps its place; what did not change is not drawn again. */
 export function updateGroupRow(row: MessageRow, group: MediaGroup): void {
-  const attributes = groupAttributes(group)
-  const isUnchanged = ['data-core-sig', 'data-media-item-ids'].every(
-    (name) => row.getAttribute(name) === attributes[name],
-  )
+  const isUnchanged = stillShows(row, group)
   keepGroup(row, group)
-  writeAttributes(row, attributes)
+  writeAttributes(row, groupAttributes(group))
   if (isUnchanged) {
     const conversation = num(group.conversation_id) || chat.current
     if (reactionTarget(group)) updateReactionsUnder(reactionTarget(group), group.reactions ?? {}, conversation)

@@ -53,10 +53,11 @@ export function updateRow(row: MessageRow, message: Message, isBatch: boolean): 
 
 /** Whether a row needs no drawing to show this copy of its message: the quote in it counts as well. */
 export function stillShows(row: MessageRow, message: DisplayItem): boolean {
+  if (row.getAttribute(signatureAttribute) !== kvdQxMsgCoreSig(message)) return false
+  if (isMediaGroup(message)) return true
   const queued = num(message._offline_pending) > 0
   const isFlagged = (name: string, on: boolean) => (row.getAttribute(name) === '1') === on
   return (
-    row.getAttribute(signatureAttribute) === kvdQxMsgCoreSig(message) &&
     isFlagged('data-offline-pending', queued) &&
     isFlagged('data-send-pending', queued || num(message._send_pending) > 0) &&
     row.classList.contains('kvdQxOfflineFailed') === (num(message._offline_failed) !== 0) &&
