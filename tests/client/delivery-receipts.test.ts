@@ -60,6 +60,11 @@ test('what others wrote is confirmed in batches, once', async () => {
   await receive(messages(251))
   await until(() => stored().length === 0)
   expect(batches()).toEqual([100, 100, 50, 1])
+
+  // The list's own copy of the last one, in a state that says only what has changed.
+  site.answer('state', { ok: true, partial: 1, conversations: [{ id: 1, last: message(400) }] })
+  await api('state', {}, 'GET')
+  await until(() => batches().length === 5)
 })
 
 test('a site that refuses is asked more and more rarely, and at once when the network is back', async () => {

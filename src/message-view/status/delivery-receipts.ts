@@ -52,7 +52,8 @@ const kvdQxDeliveryObserveV1: AnswerFollower = ({ name, query, payload }) => {
   const request = ++requests
   return (answer) => {
     if (!answer.ok) return
-    const account = trimmed(name === 'state' ? answer.me : me())
+    // A state that tells only what has changed does not name its member.
+    const account = trimmed((name === 'state' && answer.me) || me())
     if (!account) return
     if (setReceiptAccount(account)) statuses.clear()
     if (name === 'messages' && Array.isArray(answer.messages)) {
