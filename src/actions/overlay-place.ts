@@ -5,6 +5,7 @@
  */
 import { clamp } from '../core/clamp.ts'
 import { $, page } from '../core/page.ts'
+import { scrollLogToShow } from '../message-view/log/log-scroll.ts'
 
 const gapPx = 8
 const sheetAlonePx = 62
@@ -35,7 +36,7 @@ export function installOverlayPlace(): void {
 /** On a turned device the message is elsewhere, and where the finger was says nothing any more. */
 function followTurn(): void {
   const { layer, pressed, press } = placed!
-  pressed.scrollIntoView({ block: 'center', behavior: 'instant' })
+  scrollLogToShow(pressed, 'center')
   placed = { layer, pressed, press: { ...press, y: 0 }, width: innerWidth }
 }
 

@@ -337,14 +337,13 @@ test('what is read stays where it is while photos load, and so does the end', as
   expect(gap()).toBe(0)
 })
 
-test('on an iPhone the end is followed until the member touches the log, and again at the next opening', async () => {
+test('on an iPhone a conversation opens at its end and stays there, unless the member has taken hold of it', async () => {
   await stand(2000)
+  stayAtEnd()
   expect(kvdQxOpenConversationBottom(1)).toBe(true)
   await frames()
   expect(gap()).toBe(0)
-  const picture = page.log.children[99]!.appendChild(new Image())
   page.log.children[99]!.classList.add('tall')
-  picture.dispatchEvent(new Event('load'))
   await vi.waitFor(() => expect(gap()).toBe(0))
 
   page.log.dispatchEvent(new PointerEvent('pointerdown'))

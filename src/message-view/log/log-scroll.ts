@@ -192,7 +192,12 @@ export function scrollRowIntoChat(row: HTMLElement | null | undefined, block: Sc
   if (!row) return forceLogBottom()
   if (!isChatView()) return
   raf2(() => {
-    if (!isChatView()) return
-    row.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' })
+    if (isChatView()) scrollLogToShow(row, block)
   })
+}
+
+/** The same at once, for any part of a row. */
+export function scrollLogToShow(part: Element, block: ScrollLogicalPosition): void {
+  part.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' })
+  own = { top: page.log.scrollTop, glides: false }
 }

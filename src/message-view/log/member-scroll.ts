@@ -22,7 +22,6 @@ import {
   logScroll,
   noteScroll,
 } from './log-scroll.ts'
-import { endOpenConversationBottom, leaveEnd } from './opening-scroll.ts'
 import { refreshSeenStatusFast } from '../status/status-polling.ts'
 import { isLogTurning, keepPlaceWhenResized, notePlaceSoon } from './steady-log.ts'
 import { kvdQxCancelUnreadMediaAnchorV752 } from './unread-anchor.ts'
@@ -82,7 +81,6 @@ export function installLogScroll(): void {
 
 /** Forgets the scroll of the conversation that was open before. */
 export function kvdQxResetNativeScrollForConversationOpenV739(): void {
-  endOpenConversationBottom()
   kvdQxCancelUnreadMediaAnchorV752()
   letGo()
   forgetScroll()
@@ -164,7 +162,6 @@ function scrolled(): void {
 
 function move(): void {
   if (!logScroll.isByMember) return
-  leaveEnd()
   movedAt = Date.now()
   checkEndSoon()
 }

@@ -1,6 +1,6 @@
 /**
- * Where an opened conversation stands first: at the first message that the member has not read, else at its end. On
- * iPhones it is always the end, and the log goes on following it while pictures load, until the member touches it.
+ * Where an opened conversation stands first: at the first message that the member has not read, else, and on iPhones
+ * always, at its end. There it stays while pictures load, until the member scrolls away.
  */
 import { chat } from '../../core/chat.ts'
 import { followers } from '../../core/followers.ts'
@@ -9,13 +9,13 @@ import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
 import {
   forceLogBottom,
   isChatView,
-  kvdQxClearManualBottomHold,
   kvdQxNativeScrollingV733,
   scrollToEnd,
   stoodAtEnd,
   type ScrollMode,
 } from './log-scroll.ts'
 import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid, messageRows } from '../rows/row-lookup.ts'
+import { memberHoldsLog } from './steady-log.ts'
 import { kvdQxScrollUnreadAnchorV752 } from './unread-anchor.ts'
 
 const placing = followers()
@@ -57,53 +57,10 @@ export function stayAtEnd(): void {
   for (const row of messageRows()) growth.observe(row)
 }
 
-/** The conversation whose end the log follows, until the member touches it. */
-let followed = 0
-let stopListening: (() => void) | undefined
-
-/** Brings the log to its end and keeps it there. False when the member has taken it over already. */
+/** Brings an opened conversation to its end, where it then stays. False when the member has taken hold of it already. */
 export function kvdQxOpenConversationBottom(conversation = chat.current): boolean {
-  if (!isChatView() || conversation !== chat.current) return false
-  if (followed === conversation) {
-    settle()
-    return stopListening !== undefined
-  }
-  endOpenConversationBottom()
-  followed = conversation
-  follow(page.log)
+  if (!isChatView() || conversation !== chat.current || memberHoldsLog()) return false
   placing.tell()
-  kvdQxClearManualBottomHold()
   scrollToEnd()
-  settle()
   return true
-}
-
-/** For the next opening, which may be of the same conversation. */
-export function endOpenConversationBottom(): void {
-  leaveEnd()
-  followed = 0
-}
-
-/** The member has taken the log over. */
-export function leaveEnd(): void {
-  stopListening?.()
-  stopListening = undefined
-}
-
-function settle(): void {
-  if (!stopListening || followed !== chat.current || !isChatView()) return
-  kvdQxClearManualBottomHold()
-  forceLogBottom(false, true)
-}
-
-function follow(log: HTMLElement): void {
-  const listening = new AbortController()
-  const { signal } = listening
-  for (const touch of ['wheel', 'touchstart', 'pointerdown']) {
-    log.addEventListener(touch, leaveEnd, { signal, passive: true })
-  }
-  for (const loaded of ['load', 'loadedmetadata', 'error']) {
-    log.addEventListener(loaded, settle, { signal, capture: true })
-  }
-  stopListening = () => listening.abort()
 }
