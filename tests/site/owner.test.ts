@@ -19,7 +19,7 @@ beforeAll(async () => {
   writeFileSync(mailProgram, `#!/bin/sh\ncat > "${folder}/$3"\n`, { mode: 0o755 })
   service = await startPushService()
   site = await startSite({
-    members: ['Halvo', 'Anna', 'Bence', 'Réka', 'Zolk'],
+    members: ['Halvo', 'Anna', 'Bence', 'Réka', 'Éva', 'Zolk'],
     env: { ...service.env, CHAT_MAIL: mailProgram },
   })
   owner = await site.signIn('Halvo')
@@ -32,10 +32,10 @@ afterAll(async () => {
 })
 
 /** Posts the login form. Answers its status and the page. */
-async function enter(name: string, password: string, newPassword = ''): Promise<[number, string]> {
+async function enter(name: string, password: string, newPassword = '', cookie = ''): Promise<[number, string]> {
   const answer = await fetch(`${site.address}/chat/`, {
     method: 'POST',
-    headers: { Origin: site.address },
+    headers: { Origin: site.address, Cookie: cookie },
     body: new URLSearchParams({ name, password, ...(newPassword && { new_password: newPassword }) }),
     redirect: 'manual',
   })
@@ -84,7 +84,22 @@ test("the owner sees everybody's devices and signs out any of them", async () =>
   expect(await kick('Bence')).toMatchObject({ ok: false, err: 'not_found' })
   const rest = await kick('Anna')
   expect([rest.current_revoked, named(rest.members, 'Anna')]).toMatchObject([0, { active_count: 0 }])
-  expect(await anna.api('state')).toMatchObject({ err: 'session_revoked' })
+  expect(await anna.api('state')).toMatchObject({ err: 'new_device_session_untrusted' })
+})
+
+test('a device that the owner has put out comes back with a code only', async () => {
+  const eva = await site.signIn('Éva')
+  await eva.api('active_client_touch', { device_id: 'dev:éva' })
+  const [{ id }] = (await eva.api('my_login_devices')).devices
+  await owner.api('halvo_logout_member_device', { target_member: 'Éva', target_device_id: id })
+  const device = `kvd_qxchat_login_device_id_v456=${encodeURIComponent('dev:éva')}`
+  for (const cookie of [eva.cookie, device]) {
+    expect(await enter('Éva', 'titok', '', cookie)).toMatchObject([401, expect.stringContaining('belépési kódot')])
+  }
+  expect((await enter('Éva', 'titok'))[0]).toBe(303)
+  await owner.api('halvo_member_access_issue', { target_member: 'Éva', temporary_code: '24680' })
+  expect((await enter('Éva', '24680', 'hosszabb', device))[0]).toBe(303)
+  expect((await enter('Éva', 'hosszabb', '', device))[0]).toBe(303)
 })
 
 test('a code lets a member in once, to choose a password', async () => {
@@ -151,7 +166,7 @@ test('who is sent away is told so, and the core accounts stay', async () => {
   const anna = await site.signIn('Anna')
   const socket = await anna.socket()
   const { members } = await owner.api('halvo_ban_members_list')
-  expect(members.map(({ name }: { name: string }) => name)).toEqual(['Anna', 'Bence', 'Réka'])
+  expect(members.map(({ name }: { name: string }) => name)).toEqual(['Anna', 'Bence', 'Éva', 'Réka'])
   const ban = async (name: string) => (await owner.api('halvo_ban_member', { name })).err
   expect([await ban('Zolk'), await ban('halvo'), await ban('Senki')]).toEqual(['core_locked', 'self', 'not_found'])
   expect(await ban('Anna')).toBeUndefined()

@@ -8,7 +8,7 @@ import { text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer } from '../ground/subject.ts'
-import { endSessions } from '../members/sessions.ts'
+import { endSessions, hashOf, putOut, sessionCookie, type Ending } from '../members/sessions.ts'
 import { homeCountry } from './towns.ts'
 
 export interface Asker {
@@ -117,7 +117,7 @@ export const devicesOf = ({ db }: Pick<Site, 'db'>, caller: Pick<Caller, 'id' | 
     }))
 
 /** Ends all sessions of a member's device, and what it is told by push. */
-export function endDevice(site: Site, memberId: number, deviceId: number): void {
+export function endDevice(site: Site, memberId: number, deviceId: number, ending: Ending = 'session_revoked'): void {
   const { db } = site
   const device = db.get('SELECT id FROM devices WHERE id = ? AND member_id = ?', deviceId, memberId)
   if (!device) throw new Refusal('not_found')
@@ -125,8 +125,26 @@ export function endDevice(site: Site, memberId: number, deviceId: number): void 
   db.write(() => {
     db.run(`UPDATE devices SET push_token = '' WHERE id = ?`, deviceId)
     db.run('DELETE FROM push_subscriptions WHERE session_id IN (SELECT id FROM sessions WHERE device_id = ?)', deviceId)
-    endSessions(site, memberId, sessions, 'session_revoked')
+    endSessions(site, memberId, sessions, ending)
+    if (ending === putOut) db.run('UPDATE devices SET put_out = 1 WHERE id = ?', deviceId)
   })
+}
+
+type Cookies = Record<string, string | undefined>
+
+/** A browser names its device in a cookie of its own, and the phone app's last session tells of it too. */
+const askingDevice = `member_id = ? AND put_out = 1
+  AND (device_key = ? OR id = (SELECT device_id FROM sessions WHERE token_hash = ?))`
+
+const signsOf = (cookies: Cookies) =>
+  [cookies.kvd_qxchat_login_device_id_v456 ?? '', hashOf(cookies[sessionCookie] ?? '')] as const
+
+/** The owner has put out the device that asks to be let in. */
+export const isPutOut = ({ db }: Pick<Site, 'db'>, memberId: number, cookies: Cookies): boolean =>
+  db.get(`SELECT 1 FROM devices WHERE ${askingDevice}`, memberId, ...signsOf(cookies)) !== undefined
+
+export function letBackIn({ db }: Pick<Site, 'db'>, memberId: number, cookies: Cookies): void {
+  db.run(`UPDATE devices SET put_out = 0 WHERE ${askingDevice}`, memberId, ...signsOf(cookies))
 }
 
 /** "Samsung SM-A546B · Android 14"; some models have their maker's name in them. */

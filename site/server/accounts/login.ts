@@ -6,15 +6,25 @@ import { isIP } from 'node:net'
 import type { Site } from '../ground/site.ts'
 import { nameKey } from '../members/members.ts'
 import { hashPassword, isPassword, longestPassword } from '../members/passwords.ts'
-import { endSessions, openSession, sessionsOf } from '../members/sessions.ts'
+import { endSessions, needsCode, openSession, sessionsOf } from '../members/sessions.ts'
 import { isAccessCode, spendAccessCode } from './access-codes.ts'
+import { isPutOut, letBackIn } from './devices.ts'
 
 /** `code`: the right one for the time being, which opens the chat together with an own password. */
 export type LoginResult = { token: string } | { message: string; pauseSeconds?: number; code?: string }
 
 export interface Login {
-  /** `ownPassword`: chosen by somebody who has come with a code from the owner. */
-  try(name: string, password: string, address: string, ownPassword?: string): Promise<LoginResult>
+  try(entry: Entry): Promise<LoginResult>
+}
+
+export interface Entry {
+  name: string
+  password: string
+  /** Chosen by somebody who has come with a code from the owner. */
+  ownPassword: string
+  address: string
+  /** Of the browser: they tell which device it is. */
+  cookies: Record<string, string | undefined>
 }
 
 const windowMs = 60_000
@@ -40,7 +50,8 @@ export function createLogin(site: Site): Login {
   }
 
   return {
-    async try(name, password, address, ownPassword = '') {
+    async try(entry) {
+      const { name, password, address } = entry
       forgetOldTries()
       const network = networkOf(address)
       const limits = [
@@ -72,7 +83,8 @@ export function createLogin(site: Site): Login {
           times.filter((_, index) => index !== own),
         )
       }
-      return hasCode ? enterByCode(site, member.id, code, ownPassword) : { token: openSession(site, member.id) }
+      if (hasCode) return enterByCode(site, member.id, code, entry)
+      return isPutOut(site, member.id, entry.cookies) ? { message: needsCode } : { token: openSession(site, member.id) }
     },
   }
 }
@@ -86,7 +98,8 @@ function networkOf(address: string): string {
 }
 
 /** Whoever has the old password may have come in with it meanwhile, and goes. */
-async function enterByCode(site: Site, memberId: number, code: string, password: string): Promise<LoginResult> {
+async function enterByCode(site: Site, memberId: number, code: string, entry: Entry): Promise<LoginResult> {
+  const { ownPassword: password, cookies } = entry
   if (!password) return { message: '', code }
   if (password.length < shortestPassword) return { message: 'Az új jelszó legyen legalább 6 karakter.', code }
   if (password.length > longestPassword) return { message: 'Az új jelszó túl hosszú.', code }
@@ -95,6 +108,7 @@ async function enterByCode(site: Site, memberId: number, code: string, password:
     if (!spendAccessCode(site, memberId, code)) return { message: wrongEntry }
     site.db.run('UPDATE members SET password = ? WHERE id = ?', hash, memberId)
     endSessions(site, memberId, sessionsOf(site, memberId), 'session_revoked')
+    letBackIn(site, memberId, cookies)
     return { token: openSession(site, memberId) }
   })
 }

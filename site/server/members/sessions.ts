@@ -15,17 +15,23 @@ const daySeconds = 86_400
 /** The last use is written down this often. */
 const useSeconds = 3600
 
+/** The owner has put the device out. */
+export const putOut = 'new_device_session_untrusted'
+
 /** Codes by which the client ends its own side of the session. */
-type Ending = 'session_revoked' | 'session_expired'
+export type Ending = 'session_revoked' | 'session_expired' | typeof putOut
 
 /** The asker was signed in before, and is no longer. */
 export const isSessionOver = (failure: unknown): boolean =>
-  failure instanceof Refusal && ['session_revoked', 'session_expired', 'admin_removed'].includes(failure.code)
+  failure instanceof Refusal && ['session_revoked', 'session_expired', putOut, 'admin_removed'].includes(failure.code)
 
 /** What members read whose account is gone. */
 const expelled = 'A fiókodat az oldal tulajdonosa törölte.'
 
-const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
+/** What they read on a device that the owner has put out. */
+export const needsCode = 'Ez az eszköz ki lett jelentkeztetve. Az oldal tulajdonosa adhat hozzá belépési kódot.'
+
+export const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 
 /** Answers the token for the cookie. */
 export function openSession({ db }: Pick<Site, 'db'>, memberId: number): string {
@@ -54,7 +60,7 @@ export function callerOf({ db }: Pick<Site, 'db'>, { cookies }: Pick<FastifyRequ
     throw new Refusal('admin_removed', { message: expelled })
   }
   if (!session || session.used_at < now - sessionDays * daySeconds) throw new Refusal('session_expired')
-  if (session.ended) throw new Refusal(session.ended)
+  if (session.ended) throw new Refusal(session.ended, session.ended === putOut ? { message: needsCode } : {})
   if (session.used_at < now - useSeconds) db.run('UPDATE sessions SET used_at = ? WHERE id = ?', now, session.id)
   return { id: session.member_id, name: session.name, sessionId: session.id, deviceId: session.device_id ?? 0 }
 }

@@ -12,7 +12,7 @@ import type { Subscription } from '../ground/site.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Action, Answer, Request, Subject } from '../ground/subject.ts'
 import { allMembers, byShownName, memberIdByName, requireOwner } from '../members/members.ts'
-import { endSessions, sessionsOf } from '../members/sessions.ts'
+import { endSessions, putOut, sessionsOf } from '../members/sessions.ts'
 import { sendMail } from '../outside/mail.ts'
 import { isAddress } from './profile.ts'
 import { localPush } from './push.ts'
@@ -37,6 +37,8 @@ export const owner: Subject = {
     `CREATE INDEX sessions_of_member ON sessions (member_id)`,
     // Two letters, as the device's position tells.
     `ALTER TABLE devices ADD COLUMN country TEXT NOT NULL DEFAULT ''`,
+    // The owner has signed it out: it comes back only with a code.
+    'ALTER TABLE devices ADD COLUMN put_out INTEGER NOT NULL DEFAULT 0',
   ],
 
   actions: {
@@ -62,7 +64,8 @@ const audit = (site: Site, { deviceId }: Caller): Answer[] =>
 function logoutDevice(site: Site, { caller, fields }: Request): Answer {
   const memberId = memberIdByName(site.db, text(fields, 'target_member'))
   const deviceId = int(fields, 'target_device_id')
-  endDevice(site, memberId, deviceId)
+  // Nobody could give the owner a code.
+  endDevice(site, memberId, deviceId, memberId === caller.id ? 'session_revoked' : putOut)
   return { current_revoked: deviceId === caller.deviceId ? 1 : 0, members: audit(site, caller) }
 }
 

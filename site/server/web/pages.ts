@@ -66,8 +66,13 @@ export function installPages(app: FastifyInstance, site: Site, api: Api): void {
     if (!isFromOurPages(request)) throw new Refusal('forbidden')
     const form = new URLSearchParams(typeof request.body === 'string' ? request.body : '')
     const name = form.get('name') ?? ''
-    const ownPassword = form.get('new_password') ?? ''
-    const result = await login.try(name, form.get('password') ?? '', request.ip, ownPassword)
+    const result = await login.try({
+      name,
+      password: form.get('password') ?? '',
+      ownPassword: form.get('new_password') ?? '',
+      address: request.ip,
+      cookies: request.cookies,
+    })
     if ('message' in result) {
       const status = result.code ? 200 : result.pauseSeconds ? 429 : 401
       return sendLogin(site, reply.code(status), { name, ...result })
