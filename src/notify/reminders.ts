@@ -1,12 +1,13 @@
 /**
  * The member's own reminders, which the server keeps. While the chat is open it asks for those that are due at the
  * right moment, and shows each as a notification of the system, or in a dialog where those are not allowed. The server
- * hands each one out once.
+ * hears which were shown: what got lost on the way comes again.
  */
 import { dateOf, siteTime } from '../core/clock.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guard } from '../core/guard.ts'
 import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
+import type { ApiResult } from '../core/records.ts'
 import { sessionHasEnded } from '../core/wire/session-end.ts'
 import { fill, html, type Markup } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
@@ -35,6 +36,15 @@ let isAsking = false
 /** When the next known reminder is due, in Unix seconds; 0 for none. */
 let nextAt = 0
 const listLoads = turns()
+/** Of reminders that this page has shown, as far as the server has not heard of it. */
+const shown = new Set<number>()
+
+async function ask<Fields>(action: string): Promise<ApiResult & Partial<Fields>> {
+  const told = [...shown]
+  const answer = await api<Fields>(action, { shown: told })
+  if (answer.ok) for (const id of told) shown.delete(id)
+  return answer
+}
 
 /** Arms the one check to come. One that is due already is asked for after `dueWaitMs`. */
 export function kvdReminderSchedule(next?: Pick<Reminder, 'remind_at'> | null, dueWaitMs = shortestWaitMs): void {
@@ -51,10 +61,13 @@ export async function kvdReminderCheckDue(): Promise<void> {
   if (sessionHasEnded()) return
   if (isAsking) return kvdReminderSchedule({ remind_at: nextAt })
   isAsking = true
-  const answer = await api<{ due: Reminder[]; next: Reminder | null }>('due_reminders')
+  const answer = await ask<{ due: Reminder[]; next: Reminder | null }>('due_reminders')
   isAsking = false
-  const due = (answer.ok && answer.due) || []
-  for (const { note, remind_at } of due) kvdReminderNotify(note, remind_at)
+  const due = ((answer.ok && answer.due) || []).filter(({ id }) => !shown.has(id))
+  for (const { id, note, remind_at } of due) {
+    shown.add(id)
+    kvdReminderNotify(note, remind_at)
+  }
   if (answer.ok) kvdReminderSchedule(answer.next)
   else kvdReminderSchedule({ remind_at: nextAt }, longestWaitMs)
   if (due.length) await kvdReminderLoadList()
@@ -97,7 +110,7 @@ function showDialog(text: string): void {
 /** Also finds the next reminder to wait for. A failed load leaves the list as it is. */
 export async function kvdReminderLoadList(): Promise<void> {
   const isNewest = listLoads.begin()
-  const answer = await api<{ reminders: Reminder[] }>('reminders')
+  const answer = await ask<{ reminders: Reminder[] }>('reminders')
   if (!answer.ok || !isNewest()) return
   const reminders = answer.reminders ?? []
   const list = $('kvdPelorixReminderList')

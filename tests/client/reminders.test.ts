@@ -131,6 +131,18 @@ test('due ones are shown by the system, or else one after the other in a dialog'
   expect(shown).toHaveLength(2)
 })
 
+test('the server hears which were shown, at the latest with the next question', async () => {
+  const due = [reminder(7, now())]
+  site.answer('due_reminders', ({ body }) => ({ ok: true, due: String(body.shown) ? [] : due, next: null }))
+  site.answer('reminders', { ok: false, err: 'db_busy' })
+  systemNotifications('granted')
+  await kvdReminderCheckDue()
+  await kvdReminderCheckDue()
+  expect(shown).toHaveLength(1)
+  const told = ['due_reminders', 'reminders'].map((action) => site.asked(action).map(({ body }) => body.shown))
+  expect(told).toEqual([[[], [7]], [[7]]])
+})
+
 test('the panel proposes a time, lists what is saved, and waits for the earliest', async () => {
   const later = Array.from({ length: 24 }, (_, index) => reminder(index + 2, now() + 9000 + index))
   site.answer('reminders', {

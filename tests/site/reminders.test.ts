@@ -1,6 +1,7 @@
 /** Personal reminders: each goes out once, by the open chat or by a push, and into the linked calendar. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Libsql from 'libsql'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { secretToken, startGoogle, type Google } from './google.ts'
 import { startPushService, type PushService } from './push-service.ts'
@@ -53,6 +54,31 @@ test('an open chat is handed each reminder once', async () => {
   // What is still to come stands first.
   expect((await listed()).map(({ note }: { note: string }) => note)).toEqual(['Nyár', 'Sátor'])
   expect((await bence.api('reminders')).reminders).toEqual([])
+})
+
+test('a reminder whose answer got lost comes again, or by a push', async () => {
+  const reka = await site.signIn('Réka')
+  const due = async (...shown: number[]) => {
+    const answer = await reka.api('due_reminders', { shown })
+    return answer.due.map(({ id }: { id: number }) => id)
+  }
+  /** The time is up in which the page would have said that it has shown them. */
+  const letGo = () => {
+    const db = new Libsql(join(site.dataFolder, 'chat.db'))
+    db.exec('UPDATE reminders SET held_until = 0')
+    db.close()
+  }
+  for (const note of ['Kenyér', 'Tej']) await reka.api('save_reminder', { note, remind_at: now() - 1 })
+  const [bread, milk] = await due()
+  expect(await due()).toEqual([])
+  letGo()
+  expect(await due(bread)).toEqual([milk])
+  const phone = service.subscribe()
+  await reka.api('push_subscribe', { sub: phone.sub })
+  letGo()
+  expect(await phone.got(1)).toMatchObject([{ body: 'Tej' }])
+  const { reminders } = await reka.api('reminders')
+  expect(reminders.filter(({ sent_at }: { sent_at: number }) => !sent_at)).toEqual([])
 })
 
 test('a closed chat is told by a push, muted or not', async () => {

@@ -3,10 +3,11 @@
  * push. Each reminder goes out once. With a linked Google account new ones can stand in its calendar as well.
  */
 import { nowSeconds } from '../ground/clock.ts'
-import { flag, int, text } from '../ground/fields.ts'
+import type { Database } from '../ground/database.ts'
+import { flag, has, int, ints, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import { guarded } from '../ground/report.ts'
-import type { Site } from '../ground/site.ts'
+import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { addEvent, eventsOfNextDays, remindMinutes, removeEvent } from '../outside/google-calendar.ts'
 import { calendarAccess, canLink, linkAddress, linkedAccount, unlink } from '../outside/linked-calendars.ts'
@@ -23,6 +24,8 @@ const mostSent = 50
 
 /** An open chat asks within a second or two of the time. */
 const pushAfterSeconds = 4
+/** So long it may take until an open chat says that it has shown one. */
+const showingSeconds = 30
 const lookEveryMs = 3000
 
 const days = 7
@@ -50,15 +53,20 @@ export const reminders: Subject = {
     // Whoever looks for due ones finds whose they are without reading each.
     'DROP INDEX reminders_to_come',
     'CREATE INDEX reminders_to_come ON reminders (remind_at, member_id) WHERE sent_at = 0',
+    // Until then it is on its way to an open chat.
+    'ALTER TABLE reminders ADD COLUMN held_until INTEGER NOT NULL DEFAULT 0',
   ],
 
   actions: {
-    reminders: ({ db }, { caller }) => ({
-      reminders: [
-        ...db.all(`${select} AND sent_at = 0 ORDER BY remind_at, id`, caller.id),
-        ...db.all(`${select} AND sent_at > 0 ORDER BY remind_at DESC, id DESC LIMIT ?`, caller.id, mostSent),
-      ],
-    }),
+    reminders({ db }, { caller, fields }) {
+      noteShown(db, caller, fields)
+      return {
+        reminders: [
+          ...db.all(`${select} AND sent_at = 0 ORDER BY remind_at, id`, caller.id),
+          ...db.all(`${select} AND sent_at > 0 ORDER BY remind_at DESC, id DESC LIMIT ?`, caller.id, mostSent),
+        ],
+      }
+    },
     due_reminders: handOut,
     save_reminder: save,
     delete_reminder: remove,
@@ -97,16 +105,37 @@ export const reminders: Subject = {
 
 const select = 'SELECT id, remind_at, note, sent_at FROM reminders WHERE member_id = ?'
 
+const setSent = 'UPDATE reminders SET sent_at = ? WHERE sent_at = 0 AND id IN (SELECT value FROM json_each(?))'
+
+/** A reminder counts as sent when a page says that it has shown it: the answer that brings it may get lost. */
+function noteShown(db: Database, caller: Caller, fields: Request['fields']): void {
+  const ids = ints(fields, 'shown')
+  if (ids.length) db.run(`${setSent} AND member_id = ?`, nowSeconds(), JSON.stringify(ids), caller.id)
+}
+
 /** A page that nobody looks at leaves them to the push, if there will be one. */
-function handOut({ db }: Site, { caller, visible }: Request): Answer {
+function handOut({ db }: Site, { caller, fields, visible }: Request): Answer {
   const isPushed = !visible && subscriptionsOf(db, caller.id).length > 0
   const now = nowSeconds()
   return db.write(() => {
-    const due = isPushed
-      ? []
-      : db.all(`${select} AND sent_at = 0 AND remind_at <= ? ORDER BY remind_at, id`, caller.id, now)
-    for (const { id } of due) db.run('UPDATE reminders SET sent_at = ? WHERE id = ?', now, id)
-    return { due, next: db.get(`${select} AND sent_at = 0 ORDER BY remind_at, id LIMIT 1`, caller.id) ?? null }
+    noteShown(db, caller, fields)
+    const isDue = 'sent_at = 0 AND remind_at <= ? AND held_until <= ?'
+    const due = isPushed ? [] : db.all(`${select} AND ${isDue} ORDER BY remind_at, id`, caller.id, now, now)
+    const ids = JSON.stringify(due.map(({ id }) => id))
+    // Pages of older releases never say what they have shown.
+    if (!has(fields, 'shown')) db.run(setSent, now, ids)
+    else
+      db.run(
+        `UPDATE reminders SET held_until = ? WHERE id IN (SELECT value FROM json_each(?))`,
+        now + showingSeconds,
+        ids,
+      )
+    const next = db.get(
+      `SELECT id, max(remind_at, held_until) AS remind_at, note, sent_at FROM reminders
+       WHERE member_id = ? AND sent_at = 0 ORDER BY 2, id LIMIT 1`,
+      caller.id,
+    )
+    return { due, next: next ?? null }
   })
 }
 
@@ -114,10 +143,11 @@ function handOut({ db }: Site, { caller, visible }: Request): Answer {
 function pushDue(site: Site): void {
   const { db } = site
   const due = db.all(
-    `SELECT id, member_id, note FROM reminders WHERE sent_at = 0 AND remind_at <= ?
+    `SELECT id, member_id, note FROM reminders WHERE sent_at = 0 AND remind_at <= ? AND held_until <= ?
        AND member_id IN (SELECT member_id FROM push_addresses WHERE ended = '')
      ORDER BY remind_at, id LIMIT ?`,
     nowSeconds() - pushAfterSeconds,
+    nowSeconds(),
     mostOpen,
   )
   const told = due.filter(({ id, member_id, note }) =>
