@@ -55,7 +55,6 @@ const rewritten = (...steps) => ({
 })
 
 const plainSheet = { ...browser, loader: { '.svg': 'dataurl' }, external: ['/assets/*'] }
-const sheet = { ...plainSheet, plugins: [rewritten(barsHidden, masksForced)] }
 const pageSheet = { ...plainSheet, plugins: [rewritten(barsHidden, masksForced, lettersInRem)] }
 
 /** The story camera's own modules, which the page loads by these names. What several use lies in files beside them. */
@@ -117,7 +116,7 @@ const bundlesIn = (out) => [
     entryPoints: storyCamera.map((path) => ({ in: `src/story-camera/${path}.ts`, out: basename(path) })),
     outdir: `${out}/${storyCameraFolder}`,
   },
-  { ...sheet, entryPoints: ['src/story-camera/*.css'], outdir: `${out}/${storyCameraFolder}` },
+  { ...pageSheet, entryPoints: ['src/story-camera/*.css'], outdir: `${out}/${storyCameraFolder}` },
   {
     ...browser,
     format: 'esm',
