@@ -169,12 +169,20 @@ test('the newest conversations have channels, however many there are', async () 
 
 test('the demo community talks from the first start on', async () => {
   const demo = await startSite({ demo: true, members: ['Próba'] })
-  expect(demo.output()).toMatch(/A közös jelszavuk: \w{4}-\w{4}-\w{4}/)
+  const [, password] = /A közös jelszavuk: (\w{4}-\w{4}-\w{4})/.exec(demo.output())!
   const guest = await demo.signIn('Próba')
   const state = await guest.api('state')
   expect(Object.values(state.friendships)).toHaveLength(12)
   const avatar = await guest.fetch(state.profiles.Anna.avatar)
   expect(avatar.headers.get('content-type')).toBe('image/webp')
+
+  // Bence is a friend of the guest's, who has put the phone away: nobody reads or answers for him.
+  await fetch(`${demo.address}/chat/`, {
+    method: 'POST',
+    headers: { Origin: demo.address },
+    body: new URLSearchParams({ name: 'Bence', password: password! }),
+  })
+  const toFriend = await talk(guest, 'Bence', 'Szia! Itt vagyok.')
 
   // Somebody is there: whoever writes gets an answer.
   const socket = await guest.socket()
@@ -182,5 +190,6 @@ test('the demo community talks from the first start on', async () => {
   await socket.next('typing_on')
   await socket.next('message')
   expect(rowOf(await guest.api('state'), id).last.sender).toBe('Réka')
+  expect(rowOf(await guest.api('state'), toFriend).seen).toEqual([])
   await demo.stop()
 })

@@ -1,17 +1,17 @@
 /**
  * The feeling that somebody is there: members of the demo community come and go, and whoever writes to one of them gets
- * an answer. They hear of messages as every device does, and keep still while a person plays them.
+ * an answer. They hear of messages as every device does, and keep still when a person plays them.
  */
 import { randomUUID } from 'node:crypto'
 import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import { canWrite, placesOf, type Place } from '../conversations/conversation-access.ts'
 import { markRead } from '../conversations/read-marks.ts'
 import { storeMessage } from '../conversations/store-message.ts'
+import { nowSeconds } from '../ground/clock.ts'
 import type { Event } from '../ground/hub.ts'
 import { guarded, reportFailure } from '../ground/report.ts'
 import type { Site } from '../ground/site.ts'
 
-/** People have sessions with ids above 0. */
 const noSession = 0
 const device = 'demo'
 const ownNonce = 'demo.'
@@ -84,19 +84,27 @@ async function answer(site: Site, memberId: number, cid: number, mid: number, is
   })
 }
 
-/** The member's place in a private conversation in which they can answer; null while a person is signed in as them. */
+/** The member's place in a private conversation in which they can answer; null for a person. */
 function placeForAnswer(site: Site, memberId: number, cid: number): Place | null {
-  const isPlayed = [...site.hub.connections()].some((one) => one.memberId === memberId && one.sessionId !== noSession)
   const place = placesOf(site.db, memberId).find(({ id }) => id === cid)
-  return !isPlayed && place?.type === 'private' && canWrite(place) ? place : null
+  return !isPerson(site, memberId) && place?.type === 'private' && canWrite(place) ? place : null
 }
+
+/** Somebody has signed in as this member and been there today: their phone may only lie in a pocket. */
+const isPerson = ({ db }: Site, memberId: number): boolean =>
+  db.get(
+    `SELECT 1 FROM sessions WHERE member_id = ? AND ended = '' AND used_at > ?`,
+    memberId,
+    nowSeconds() - 86_400,
+  ) !== undefined
 
 /** Some minutes here, some minutes away. */
 function comeAndGo(site: Site, memberId: number, isHere: boolean): void {
   const until = Date.now() + between(2, 12) * minuteMs
   const step = guarded('demo', () => {
     if (Date.now() > until) return comeAndGo(site, memberId, !isHere)
-    if (isHere) site.presence.seen(memberId, device, 0)
+    if (isPerson(site, memberId)) site.presence.left(memberId, device, 0)
+    else if (isHere) site.presence.seen(memberId, device, 0)
     setTimeout(step, minuteMs / 2).unref()
   })
   if (!isHere) site.presence.left(memberId, device, 0)
