@@ -1,10 +1,21 @@
 // A community after five years (large-community.ts). "Held" is how long the server's one thread answers nobody: the
 // longest wait of somebody who asks it all the time.
 import { createHash } from 'node:crypto'
-import { constants, copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import {
+  constants,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+} from 'node:fs'
 import { get } from 'node:http'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { gunzipSync } from 'node:zlib'
 import { root } from '../setup.mjs'
 import { bundled, serve } from './site.mjs'
 
@@ -24,20 +35,22 @@ export async function* growthRows({ buildFolder, visit }, times) {
 }
 
 /** The folder is made once, and each run works on a copy. */
-export async function openLargeSite(buildFolder) {
+async function openLargeSite(buildFolder) {
   const { makeLargeCommunity, openLargeCommunity } = await bundled('tools/bench/large-community.ts')
   const version = createHash('sha256')
     .update(readFileSync(join(root, 'tools/bench/large-community.ts')))
     .digest('hex')
   const kept = join(root, `node_modules/.cache/large-community-${version.slice(0, 12)}`)
   if (!existsSync(kept)) {
+    const older = readdirSync(dirname(kept)).filter((name) => name.startsWith('large-community-'))
+    for (const name of older) rmSync(join(dirname(kept), name), { recursive: true })
     const unfinished = `${kept}-${process.pid}`
     mkdirSync(unfinished, { recursive: true })
     makeLargeCommunity(unfinished)
     renameSync(unfinished, kept)
   }
   const dataFolder = mkdtempSync(join(tmpdir(), 'chat-bench-'))
-  copyFileSync(join(process.env.BENCH_DATA || kept, 'chat.db'), join(dataFolder, 'chat.db'), constants.COPYFILE_FICLONE)
+  copyFileSync(join(kept, 'chat.db'), join(dataFolder, 'chat.db'), constants.COPYFILE_FICLONE)
   const community = openLargeCommunity(dataFolder)
   const { server, address } = await serve(buildFolder, dataFolder)
   const close = () => {
@@ -63,7 +76,7 @@ function memberOf({ sessions }, address) {
         const chunks = []
         for await (const chunk of response) chunks.push(chunk)
         const body = Buffer.concat(chunks)
-        const text = response.headers['content-encoding'] ? (await import('node:zlib')).gunzipSync(body) : body
+        const text = response.headers['content-encoding'] ? gunzipSync(body) : body
         resolve({ answer: JSON.parse(text), bytes: body.length, length: text.length })
       }).on('error', reject)
     })
@@ -143,8 +156,8 @@ async function* stateRows(site, times) {
     ['an ordinary member', site.ordinary[1]],
     ['a member with 1,200 conversations', site.talkative],
   ]) {
-    const size = { what: `After each message ${who} loads, packed`, unit: ' kB', needs: [] }
-    const held = { what: '… the site is held', needs: [] }
+    const size = { what: `After each message ${who} loads, packed`, unit: ' kB', needs: [], goal: 9 }
+    const held = { what: '… the site is held', needs: [], goal: 10 }
     let state = (await site.ask(member, 'state')).answer
     const { id } = state.conversations.find(({ type }) => type === 'private')
     for (let run = 0; run < times; run++) {
@@ -163,15 +176,17 @@ async function* stateRows(site, times) {
 async function* arrivalRows(site, times) {
   const [member] = site.ordinary
   const { state_fingerprint } = (await site.ask(member, 'state')).answer
-  const size = { what: 'After a new start of the site each member loads, packed', unit: ' kB', needs: [] }
-  const held = { what: '… the site is held', needs: [] }
-  const presence = { what: 'Somebody comes or goes: the site is held for each who hears of it', needs: [] }
+  const { presence_probe } = (await site.ask(member, 'presence_overview')).answer
+  const size = { what: 'After a new start of the site each member loads, packed', unit: ' kB', needs: [], goal: 50 }
+  const held = { what: '… the site is held', needs: [], goal: 20 }
+  const presence = { what: 'Somebody comes or goes: the site is held for each who hears of it', needs: [], goal: 10 }
   for (let run = 0; run < times; run++) {
     const tokens = { state_fingerprint: `${state_fingerprint.split('.')[0]}.`, state_probe: 'x', state_changes: 1 }
     const { held: ms, result } = await heldBy(site, () => site.ask(member, 'state', tokens), 0)
     size.needs.push(result.bytes / 1000)
     held.needs.push(ms)
-    presence.needs.push((await heldBy(site, () => site.ask(member, 'presence_overview'), 0)).held)
+    const look = () => site.ask(member, 'presence_overview', { presence_probe })
+    presence.needs.push((await heldBy(site, look, 0)).held)
   }
   yield* [size, held, presence]
 }
@@ -181,7 +196,7 @@ async function* phoneRows(site, visit, times) {
   const faces = { what: 'A start with 1,200 conversations fetches members’ pictures', unit: '', needs: [], goal: 150 }
   const message = { what: 'A phone’s work for each message that arrives then', needs: [], goal: 100 }
   const phone = await visit({ on: site.address, member: site.sessions[site.talkative], worker: true, slow: false })
-  let asked = new Set()
+  const asked = new Set()
   phone.context().on('request', (request) => request.url().includes('pelorix_avatars') && asked.add(request.url()))
   await phone.reload()
   await phone.waitForFunction(() => document.getElementsByClassName('kvdPelorixThreadBtn').length > 1000)
