@@ -23,6 +23,10 @@ export const hands = {
   /** A push arrives. Answers whether the member sees a notification. */
   push(record: Partial<Notice>): boolean {
     const id = num(record.conversation_id)
+    if (record.kind === 'read') {
+      change({ notices: phone.notices.filter((notice) => notice.conversation_id !== id) })
+      return false
+    }
     const onScreen = id > 0 && !phone.away && phone.conversation === id
     const muted = (phone.muted[id] ?? 0) * 1000 > Date.now()
     if (!isAllowed('notifications') || onScreen || muted) return false

@@ -5,6 +5,7 @@
 import { kvdQxSyncBubbleColors } from '../appearance/bubble-colours.ts'
 import { kvdQxSyncGiftPermissionsV1 } from '../appearance/gift-catalogue.ts'
 import { takeThemesOfState } from '../appearance/theme-answers.ts'
+import { closeWhatWasRead } from '../conversation/reading/notifications.ts'
 import { kvdQxApplyCallEndQuietToState } from '../conversation/calls/call-events.ts'
 import { updateAvatarMenuPreview } from '../core/model/avatars.ts'
 import { chat } from '../core/chat.ts'
@@ -60,6 +61,7 @@ const followers: ((state: State, before: State | null) => void)[] = [
   useCurrentNames,
   (state) => kvdQxSyncConversationMutesV635(state.conversations),
   (state) => kvdQxWriteStateCache(state),
+  (state) => closeWhatWasRead(state.conversations),
   () => kvdQxApplyCallEndQuietToState(),
   () => kvdRenderSosPanel(),
   forgetListedPrivateConversations,

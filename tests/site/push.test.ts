@@ -113,6 +113,22 @@ test('long texts fit, groups name the speaker, and authors hear of reactions unt
   expect(await sendLast()).toHaveLength(5)
 })
 
+test('what was read on one device goes from the others, once', async () => {
+  const desk = await site.signIn('Bence')
+  const atDesk = await subscribed(desk)
+  const { message } = await send('Olvasd el!')
+  await Promise.all([phone.got(1), atDesk.got(1)])
+  const read = async () => {
+    await desk.api('mark_read_fast', { conversation_id: cid, consume_all: 1 })
+    await desk.api('read_clear_notify', { conversation_id: cid })
+  }
+  await read()
+  expect((await phone.got(2))[1]).toMatchObject({ kind: 'read', conversation_id: cid, message_id: message.id })
+  await read()
+  expect(await sendLast()).toHaveLength(2)
+  expect(atDesk.pushes.map(({ kind }) => kind)).not.toContain('read')
+})
+
 test('whoever has muted, blocked or left is not told', async () => {
   const witness = await subscribed(reka)
   const { conversation_id: aside } = await anna.api('create_private', { target: 'Réka' })

@@ -137,15 +137,20 @@ test('a push shows unless the conversation is on screen, and is gone once read',
     { kind: 'reminder', tag: 'reminder-1', title: 'emlékeztető' },
     { kind: 'sos', tag: 'sos-1', title: 'riasztás' },
     { conversation_id: 7, title: 'képernyőn' },
+    { conversation_id: 8, message_id: 4, title: 'máshol olvasott' },
+    { conversation_id: 9, message_id: 6, title: 'azóta érkezett' },
+    { kind: 'read', conversation_id: 8, message_id: 4 },
+    { kind: 'read', conversation_id: 9, message_id: 5 },
   ]
   const heard = await hearOfPushes(pushes.length)
   for (const payload of pushes) await push(payload)
   // Asked while one is about to show, the browser forgets that one: so ask once all are through.
   await heard()
-  expect(await shown()).toEqual(['0 emlékeztető', '0 riasztás', '6 hívás', '6 második'])
+  const rest = ['0 emlékeztető', '0 riasztás', '6 hívás']
+  await expect.poll(shown, { timeout: 15_000 }).toEqual([...rest, '6 második', '9 azóta érkezett'])
 
   await tellWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', conversation_id: 6, conv_id: 6, chat_id: 6 })
-  await expect.poll(shown, { timeout: 15_000 }).toEqual(['0 emlékeztető', '0 riasztás', '6 hívás'])
+  await expect.poll(shown, { timeout: 15_000 }).toEqual([...rest, '9 azóta érkezett'])
 })
 
 /** Answers a wait for the moment when the page has heard of so many pushes. */

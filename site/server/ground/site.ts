@@ -72,11 +72,14 @@ export interface PushNews {
   message(conversationId: number, messageId: number): void
   /** Somebody has reacted to a message. */
   reaction(message: Row, memberId: number): void
+  /** The caller has read a conversation: what their other devices show of it goes. */
+  read(caller: Caller, conversationId: number): void
 }
 
 /** What the service worker shows. */
 export interface Push {
-  kind: 'msg' | 'web_notify' | 'reaction' | 'local' | 'call' | 'reminder' | 'sos'
+  /** "read" shows nothing: it closes what there is of the conversation, up to this message. */
+  kind: 'msg' | 'web_notify' | 'reaction' | 'local' | 'call' | 'reminder' | 'sos' | 'read'
   /** Of one that belongs to no conversation: a newer one with the same tag replaces it on the screen. */
   tag?: string
   conversation_id: number

@@ -11,7 +11,7 @@ import {
 } from '../../../src/core/model/message-kinds.ts'
 import type { Message } from '../../../src/core/records.ts'
 import { kvdQxMessageUiLabel } from '../../../src/message-view/rows/message-label.ts'
-import { isBlocked, placeIn } from '../conversations/conversation-access.ts'
+import { isBlocked, lastMessageId, placeIn } from '../conversations/conversation-access.ts'
 import { fileAddress } from '../conversations/message-records.ts'
 import { oneLine } from '../conversations/message-text.ts'
 import type { Database, Row } from '../ground/database.ts'
@@ -25,6 +25,9 @@ import { openPushKeys } from './push-keys.ts'
 /** Whoever has the conversation before them on one device reads it within this time: the others keep still. */
 const readingMs = 3000
 
+/** This service takes no more for a browser that has shown nothing three times. */
+const showsEveryPush = 'https://web.push.apple.com/'
+
 const longestTitle = 80
 const longestBody = 240
 
@@ -34,12 +37,21 @@ export function createPushNews(db: Database, presence: Presence, settings: Setti
     db.run('DELETE FROM push_subscriptions WHERE endpoint = ?', endpoint),
   )
 
+  /** Which device may show a notification of which conversation. */
+  const told = new Set<string>()
+  const toldKey = ({ endpoint }: Subscription, conversationId: number) => `${conversationId} ${endpoint}`
+
   /** To all of the member's devices but those that show the conversation. */
   function tell(memberId: number, conversationId: number, compose: () => Push | null): void {
     const showing = presence.showing(memberId, conversationId)
     const send = guarded('push', () => {
       for (const { session_id, ...device } of subscriptionsOf(db, memberId)) {
-        if (!showing.has(String(session_id))) delivery.send(device, conversationId, compose)
+        if (showing.has(String(session_id))) continue
+        delivery.send(device, conversationId, () => {
+          const push = compose()
+          if (push) told.add(toldKey(device, conversationId))
+          return push
+        })
       }
     })
     if (showing.size) setTimeout(send, readingMs).unref()
@@ -65,6 +77,13 @@ export function createPushNews(db: Database, presence: Presence, settings: Setti
       db.afterWrite(() =>
         tell(message.sender_id, message.conversation_id, () => newsOfReaction(db, message.id, memberId)),
       )
+    },
+    read(caller, conversationId) {
+      for (const { session_id, ...device } of subscriptionsOf(db, caller.id)) {
+        const mayShow = told.delete(toldKey(device, conversationId))
+        if (!mayShow || session_id === caller.sessionId || device.endpoint.startsWith(showsEveryPush)) continue
+        delivery.send(device, conversationId, () => readNews(db, caller.id, conversationId))
+      }
     },
   }
 }
@@ -103,6 +122,23 @@ function newsOfReaction(db: Database, messageId: number, byId: number): Push | n
     name ? `${name} reagált ${what}` : `Reagált ${what}`,
   )
   return push && { ...push, kind: 'reaction' }
+}
+
+/** Null when something new has come meanwhile. */
+function readNews(db: Database, memberId: number, conversationId: number): Push | null {
+  const place = placeIn(db, memberId, conversationId)
+  const unread = 'SELECT 1 FROM still_unread WHERE member_id = ? AND conversation_id = ?'
+  if (!place || db.get(unread, memberId, conversationId)) return null
+  return {
+    kind: 'read',
+    conversation_id: conversationId,
+    message_id: lastMessageId(db, place),
+    title: '',
+    body: '',
+    icon: '',
+    url: '',
+    unread: unreadMessages(db, memberId),
+  }
 }
 
 const clientMessage = ({ body, file, file_name, file_mime, audio_duration }: Row): Message =>

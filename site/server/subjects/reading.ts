@@ -29,9 +29,10 @@ export const reading: Subject = {
       }
     },
     delivery_ack: noteDeliveries,
-    /** Pages that are open heard of it when the messages were read; what a closed one shows takes a push to clear. */
     read_clear_notify(site, { caller, fields }) {
-      return { conversation_id: placeOf(site, caller, int(fields, 'conversation_id')).id }
+      const { id } = placeOf(site, caller, int(fields, 'conversation_id'))
+      site.push.read(caller, id)
+      return { conversation_id: id }
     },
   },
 

@@ -6,8 +6,10 @@ import { bridges, callBridge, type Bridge } from '../../core/device/android-app.
 import { sinceMs, whenIdle } from '../../core/clock.ts'
 import { conversationIn } from '../../core/model/conversations.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
+import { pageGlobal } from '../../core/page.ts'
 import { kvdQxPostToAllServiceWorkersV635, tellServiceWorker } from '../../core/wire/service-worker.ts'
-import { isRecord } from '../../core/text.ts'
+import type { Conversation } from '../../core/records.ts'
+import { isRecord, num } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxCanMarkRead } from './read-active.ts'
 
@@ -62,7 +64,7 @@ function clearWanted(): void {
   if (isDue(toldServer, id, repeatMs))
     void api('read_clear_notify', { conversation_id: id, conv_id: id, reason: 'read_open' })
   tellServiceWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', ...idsOf(id) })
-  void guardAsync(() => closeShown(id))
+  void guardAsync(() => closeShown((conversation) => conversation === id))
 }
 
 /** When each conversation was last cleared there, in ms. */
@@ -103,11 +105,23 @@ const works = (bridge: Bridge, method: string, value: string): boolean =>
     return true
   }, false)
 
-async function closeShown(id: number): Promise<void> {
+/**
+ * Messages that were read on another device: not every browser is told by a push, and none while it is off. Of a
+ * reaction the state doesn't say whether anybody has looked at it.
+ */
+export function closeWhatWasRead(conversations: readonly Conversation[]): void {
+  if (pageGlobal<typeof Notification>('Notification')?.permission !== 'granted') return
+  const read = new Map(conversations.filter(({ unread }) => !num(unread)).map(({ id, last }) => [id, num(last?.id)]))
+  const isRead = (conversation: number, message: number) => message <= (read.get(conversation) ?? -1)
+  void guardAsync(() => closeShown(isRead, ['msg', 'web_notify']))
+}
+
+async function closeShown(isRead: (id: number, message: number) => boolean, kinds = closedKinds): Promise<void> {
   const registration = await navigator.serviceWorker?.ready
   for (const notification of (await registration?.getNotifications()) ?? []) {
     const data = isRecord(notification.data) ? notification.data : {}
-    if (conversationIn(data) === id && closedKinds.includes(String(data.kind || 'msg'))) notification.close()
+    const isNews = kinds.includes(String(data.kind || 'msg'))
+    if (isNews && isRead(conversationIn(data), num(data.message_id))) notification.close()
   }
 }
 
