@@ -55,7 +55,7 @@ function removeSome(site: Site): number | undefined {
   const member = db.get('SELECT id, avatar FROM members WHERE gone = 1 LIMIT 1')
   if (!member) return undefined
   const { id, avatar } = member
-  if (removePlace(site, id) || removeWords(site, id) || removeStory(site, id) || removeMarks(db, id)) return 0
+  if (removeStory(site, id) || removePlace(site, id) || removeWords(site, id) || removeMarks(db, id)) return 0
   db.run('DELETE FROM spent_nonces WHERE member_id = ?', id)
   db.run('DELETE FROM members WHERE id = ?', id)
   db.afterWrite(() => {
@@ -69,6 +69,14 @@ function removeSome(site: Site): number | undefined {
 }
 
 /** Answers, as the following do, whether there was something. */
+function removeStory(site: Site, memberId: number): boolean {
+  const story = site.db.get('SELECT id, file FROM stories WHERE member_id = ? LIMIT 1', memberId)
+  if (!story) return false
+  site.db.run('DELETE FROM stories WHERE id = ?', story.id)
+  discardUploads(site, [story.file])
+  return true
+}
+
 function removePlace(site: Site, memberId: number): boolean {
   const { db } = site
   const place = db.get('SELECT conversation_id AS id FROM participants WHERE member_id = ? LIMIT 1', memberId)
@@ -98,14 +106,6 @@ function removeWords(site: Site, memberId: number): boolean {
     messages.map(({ file }) => file),
   )
   return messages.length > 0
-}
-
-function removeStory(site: Site, memberId: number): boolean {
-  const story = site.db.get('SELECT id, file FROM stories WHERE member_id = ? LIMIT 1', memberId)
-  if (!story) return false
-  site.db.run('DELETE FROM stories WHERE id = ?', story.id)
-  discardUploads(site, [story.file])
-  return true
 }
 
 /** What they have read, got and not read. All else is little, and goes with the account. */

@@ -9,6 +9,8 @@ import type { Chores } from './site.ts'
 /** Nobody notices so short a wait. */
 const sliceMs = 8
 const betweenSlicesMs = 16
+/** The disk may be full, or another program hold the database. */
+const afterFailureMs = 60_000
 
 export function createChores(db: Database): Chores {
   const underWay = new Set<string>()
@@ -16,11 +18,12 @@ export function createChores(db: Database): Chores {
   function begin(name: string, step: () => number | undefined, afterMs = 0): void {
     if (underWay.has(name)) return
     underWay.add(name)
-    const slice = guarded(name, () => {
+    const slice = () => {
       underWay.delete(name)
-      const pauseMs = db.write(() => workFor(sliceMs, step))
+      let pauseMs: number | undefined = afterFailureMs
+      guarded(name, () => void (pauseMs = db.write(() => workFor(sliceMs, step))))()
       if (pauseMs !== undefined) begin(name, step, Math.max(pauseMs, betweenSlicesMs))
-    })
+    }
     setTimeout(slice, afterMs).unref()
   }
 

@@ -32,7 +32,7 @@ export interface Connection {
 
 export interface Hub {
   /**
-   * Tells all devices of these members; their next state answer will be a full one. The device of `exceptSessionId`
+   * Tells all devices of these members, and their next state answer what has changed. The device of `exceptSessionId`
    * hears nothing, since it made the change, unless another tab of it may not know yet.
    */
   announce(event: Event, memberIds: Iterable<number>, exceptSessionId?: number): void
@@ -76,7 +76,8 @@ export function createHub(db: Database): Hub {
   let gathering: NodeJS.Timeout | undefined
   let telling: NodeJS.Timeout | undefined
 
-  const version = (memberId: number) => `${run}.${versionOfAll}.${memberId}.${changes.get(memberId)?.count ?? 0}`
+  /** What stands before the count in a member's versions. */
+  const beginning = (memberId: number) => `${run}.${versionOfAll}.${memberId}.`
 
   const all = () => [...connections.values()].flatMap((ofMember) => [...ofMember])
 
@@ -113,13 +114,12 @@ export function createHub(db: Database): Hub {
         }, gatheringMs).unref()
       })
     },
-    version,
-    versionBeyondConversations: (memberId) =>
-      `${run}.${versionOfAll}.${memberId}.${changes.get(memberId)?.otherAt ?? 0}`,
-    changedSince(memberId, held) {
-      const count = Number(held.slice(held.lastIndexOf('.') + 1))
+    version: (memberId) => beginning(memberId) + (changes.get(memberId)?.count ?? 0),
+    versionBeyondConversations: (memberId) => beginning(memberId) + (changes.get(memberId)?.otherAt ?? 0),
+    changedSince(memberId, version) {
       const { otherAt = 0, conversations = [] } = changes.get(memberId) ?? {}
-      if (otherAt > count || `${version(memberId).replace(/\d+$/, '')}${count}` !== held) return null
+      const count = version.startsWith(beginning(memberId)) ? Number(version.slice(beginning(memberId).length)) : -1
+      if (!(count >= otherAt)) return null
       return [...conversations].filter(([, changedAt]) => changedAt > count).map(([id]) => id)
     },
     changesForAll: () => versionOfAll,
