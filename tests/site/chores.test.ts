@@ -84,6 +84,18 @@ test('a thousand messages are read with one tap, and noted afterwards', () => {
   expect(db.get('SELECT min(at) AS first, max(at) AS last FROM reads')).toEqual({ first: openedAt, last: openedAt })
 })
 
+test('who has missed thousands of messages begins with the newest', () => {
+  const cid = openGroup(db, anna, 'Nagy', [bence, reka])
+  const ids = say(cid, anna, 2500)
+  const openedAt = Date.now() / 1000
+  const first = () => firstUnreadId(db, placeOf(site, caller(bence), cid), openedAt)
+  const before = first()
+  expect(ids.indexOf(before)).toBeGreaterThan(2000)
+  // All answers of an opening say the same.
+  markRead(site, caller(bence), placeOf(site, caller(bence), cid))
+  expect(first()).toBe(before)
+})
+
 test('who is put out of a group and comes back finds nothing unread from before', () => {
   const cid = openGroup(db, anna, 'Nagy', [bence, reka])
   say(cid, anna, 10)

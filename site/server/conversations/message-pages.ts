@@ -113,5 +113,5 @@ const newestRows = (db: Database, place: Place, range: Range): Row[] =>
   db.all(query('*', 'DESC'), ...valuesOf(place, range)).reverse()
 
 /** 0 when there are none. */
-const lowestOfNewest = (db: Database, place: Place, range: Range): number =>
+export const lowestOfNewest = (db: Database, place: Place, range: Range): number =>
   db.get(`SELECT min(id) AS id FROM (${query('id', 'DESC')})`, ...valuesOf(place, range))?.id ?? 0

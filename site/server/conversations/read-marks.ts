@@ -10,6 +10,7 @@
 import type { Database } from '../ground/database.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { memberIdsOf, statusChanged, type Place } from './conversation-access.ts'
+import { lowestOfNewest } from './message-pages.ts'
 
 const latelySeconds = 15
 /** More messages than anybody sees at once, and the site does them without a pause. */
@@ -31,8 +32,25 @@ export function unreadCount(db: Database, place: Place): number {
   return row?.count ?? 0
 }
 
-/** The first message that was unread lately; 0 for none. */
+/** Nobody reads on through more messages, and their page would not bear them: whoever has missed more begins later. */
+const longestBacklog = 2000
+/** They fit on the page with which a conversation opens. */
+const newestOfBacklog = 300
+
+/** The first message that was unread lately, as long as it is worth beginning there; 0 for none. */
 export function firstUnreadId(db: Database, place: Place, openedAt: number): number {
+  const first = oldestUnreadId(db, place, openedAt)
+  const isFarBack =
+    first > 0 &&
+    db.get(
+      `SELECT 1 FROM messages WHERE conversation_id = ? AND id > ? ORDER BY id LIMIT 1 OFFSET ${longestBacklog}`,
+      place.id,
+      first,
+    )
+  return isFarBack ? lowestOfNewest(db, place, { limit: newestOfBacklog }) : first
+}
+
+function oldestUnreadId(db: Database, place: Place, openedAt: number): number {
   const since = latelySince(openedAt)
   const unread = db.get(
     `SELECT min(message_id) AS id FROM unread WHERE member_id = ? AND conversation_id = ? AND message_id > ?`,
