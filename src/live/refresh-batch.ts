@@ -10,8 +10,11 @@ import { kvdQxChatListVisibleV1 } from '../core/wire/poll-permission.ts'
 import type { RealtimeEvent } from '../core/wire/realtime-socket.ts'
 import { kvdQxLoadStateSoon, stateLoad } from '../core/wire/state-refresh.ts'
 import { kvdQxRefreshMessageByIdV796 } from '../conversation/loading/message-patches.ts'
+import { dropResidentThread } from '../conversation/opening/resident-threads.ts'
 import { tellTakenBack } from '../message-view/rows/taken-back.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
+import { kvdQxArchiveDeleteMessageIdsV800 } from '../store/archive-removal.ts'
+import { qxInvalidateMsgL1CacheV800 } from '../store/message-cache.ts'
 import { loadPresenceFastVRoot, loadTypingFast, loadTypingHomeFast } from './probes.ts'
 import { loadNewMessages, reloadMessages } from '../core/wire/message-loads.ts'
 
@@ -39,7 +42,10 @@ export function followRealtimeEvent({ kind, cid, mid }: RealtimeEvent): void {
   const isForCoveredList = aboutMessages.has(kind) && cid > 0 && !kvdQxChatListVisibleV1()
   // The return to the list then brings it up to date.
   stateLoad.kvdQxHomeStateDirtyV770 ||= isForCoveredList
-  if (inOpenConversation && kind === 'message_delete') tellTakenBack([mid])
+  if (kind === 'message_delete') {
+    tellTakenBack([mid])
+    if (!inOpenConversation) forgetCopies(cid, mid)
+  }
   if (kind === 'call') void loadCallModule('realtime-incoming-call')
   else if (inOpenConversation && kind === 'message_edit' && mid > 0) {
     void guardAsync(() => kvdQxRefreshMessageByIdV796(cid, mid))
@@ -47,6 +53,13 @@ export function followRealtimeEvent({ kind, cid, mid }: RealtimeEvent): void {
     for (const reload of wanted(kind, inOpenConversation)) waiting.add(reload)
     if (waiting.size) timer ||= window.setTimeout(reloadAll, gatheringTime(cid, inOpenConversation))
   }
+}
+
+/** An opening shows what the device has kept before the site answers, and without a network for as long as that lasts. */
+function forgetCopies(cid: number, mid: number): void {
+  dropResidentThread(cid)
+  qxInvalidateMsgL1CacheV800(cid)
+  void kvdQxArchiveDeleteMessageIdsV800(cid, [mid])
 }
 
 /**

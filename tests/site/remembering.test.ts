@@ -48,6 +48,22 @@ test('without a network the page starts as it was left, and is current once it i
   await soon(() => strip(anna).isVisible()).toBe(false)
 })
 
+test('the device forgets what is taken back while another view is open', async () => {
+  const { api } = await site.signIn('Bence')
+  const cid = await newGroup(bence, 'Széf', 'Sziasztok!')
+  const { message } = await api('send', { conversation_id: cid, body: 'A kód 4711' })
+  const anna = await arrive('Anna')
+  await anna.openConversation('Széf')
+  await anna.message('A kód 4711').waitFor()
+  await anna.leaveConversation()
+  await api('delete_message', { message_id: message.id })
+  await anna.row('Széf').getByText('A kód 4711').waitFor({ state: 'detached' })
+  await anna.goOffline()
+  await anna.openConversation('Széf')
+  await anna.message('Sziasztok!').waitFor()
+  expect(await anna.reads()).not.toContain('A kód 4711')
+})
+
 test('a conversation that the device has nothing of fills up once there is a network', async () => {
   await newGroup(await site.signIn('Anna'), 'Pince', ...numbered(1, 40))
   const anna = await arrive('Anna')
