@@ -6,7 +6,7 @@ import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
 import { guardAsync } from '../core/guard.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { inArchive, readRecord, rowsOf, type ArchiveStores } from './archive-database.ts'
+import { inArchive, readRecord, rowsOf, type ArchiveRow, type ArchiveStores } from './archive-database.ts'
 import { kvdQxArchivePutManyV741 } from './archive-put.ts'
 import { kvdQxArchiveOwnerV741 } from './local-owner.ts'
 import { kvdQxHistoryForgetV1 } from './write-journal.ts'
@@ -24,9 +24,12 @@ export async function kvdQxArchiveDeleteMessageIdsV800(
   const deleted = messageIds(ids)
   if (!owner || cid <= 0 || !deleted.length) return false
   kvdQxHistoryForgetV1(owner, cid, deleted)
-  return write(({ messages, threads }) => {
+  return write(async ({ messages, threads }) => {
     for (const id of deleted) messages.delete([owner, cid, id])
     threads.delete([owner, cid])
+    // Answers carry a copy of what they answer.
+    const later = (await answerOf(messages.getAll(rowsOf(owner, cid, Math.min(...deleted))))) as ArchiveRow[]
+    for (const { reply: _, ...answer } of later) if (deleted.includes(num(answer.reply_to))) messages.put(answer)
   })
 }
 

@@ -52,16 +52,19 @@ test('the device forgets what is taken back while another view is open', async (
   const { api } = await site.signIn('Bence')
   const cid = await newGroup(bence, 'Széf', 'Sziasztok!')
   const { message } = await api('send', { conversation_id: cid, body: 'A kód 4711' })
+  await api('send', { conversation_id: cid, body: 'Jegyezd meg!', reply_to: message.id })
   const anna = await arrive('Anna')
   await anna.openConversation('Széf')
-  await anna.message('A kód 4711').waitFor()
+  await anna.message('Jegyezd meg!').waitFor()
   await anna.leaveConversation()
   await api('delete_message', { message_id: message.id })
-  await anna.row('Széf').getByText('A kód 4711').waitFor({ state: 'detached' })
+  // The next message comes after the word of that.
+  await send(bence, cid, 'Mehet!')
+  await anna.row('Széf').getByText('Mehet!').waitFor()
   await anna.goOffline()
   await anna.openConversation('Széf')
-  await anna.message('Sziasztok!').waitFor()
-  expect(await anna.reads()).not.toContain('A kód 4711')
+  await anna.message('Jegyezd meg!').waitFor()
+  expect(await anna.page.locator('#kvdPelorixLog').innerText()).not.toContain('4711')
 })
 
 test('a conversation that the device has nothing of fills up once there is a network', async () => {
