@@ -222,15 +222,16 @@ test('a recording without sound names none, or some browsers would wait for it',
 test('a boomerang plays as long backwards as the shutter was held, and loops in the composer', async () => {
   const video = Object.assign(document.createElement('video'), { className: 'kvdChatStoryMedia', controls: true })
   const composer = Object.assign(document.createElement('dialog'), { className: 'kvdChatStoryComposer' })
-  open(() => {
+  const showComposer = () => {
     video.src = URL.createObjectURL(captured!.file)
     composer.append(video)
     document.body.append(composer)
     composer.showModal()
-  })
+  }
+  open(showComposer)
   await ready()
   press('loop')
-  const { dataset } = document.querySelector<HTMLElement>('.kvd-story-camera')!
+  let { dataset } = document.querySelector<HTMLElement>('.kvd-story-camera')!
 
   pointer('pointerdown', shutter())
   expect(dataset.boomerang).toBe('recording')
@@ -238,7 +239,21 @@ test('a boomerang plays as long backwards as the shutter was held, and loops in 
   await vi.waitFor(() => expect(dataset.boomerang).toBeUndefined())
   expect(role('status').hidden).toBe(true)
 
+  // A mere tap films on for a moment, whatever becomes of the finger.
   await ready()
+  pointer('pointerdown', shutter())
+  pointer('pointerup', window)
+  pointer('pointercancel', window)
+  expect(dataset.boomerang).toBe('recording')
+  await vi.waitFor(() => expect(calls.splice(0)).toEqual(['close', 'capture']))
+  expect((await filmOf(captured!.file)).duration).toBeGreaterThan(0.7)
+  composer.close()
+  video.remove()
+
+  open(showComposer)
+  await ready()
+  press('loop')
+  ;({ dataset } = document.querySelector<HTMLElement>('.kvd-story-camera')!)
   const began = performance.now()
   pointer('pointerdown', shutter())
   await new Promise((resolve) => setTimeout(resolve, 700))

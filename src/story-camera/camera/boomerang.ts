@@ -1,12 +1,21 @@
 /** Records a boomerang while the member holds the shutter, and hands it over once it has played back. */
 import { clamp } from '../../core/clamp.ts'
 import { videoFile } from '../ground/camera-recorder.ts'
-import { aborted } from '../ground/waits.ts'
+import { aborted, waitUntil } from '../ground/waits.ts'
 import { updateControls } from './camera-controls.ts'
 import { deliverCapture } from './camera-delivery.ts'
 import { say, drawForCapture, stopTracks, type Camera, type LoopCapture, type LoopGesture } from './camera.ts'
 import { finishCaptureFlash, prepareCaptureFlash } from './flash.ts'
-import { filled, filmForwards, longestMs, playBackwards, startFilm, takeFrame, type LoopFilm } from './loop-film.ts'
+import {
+  filled,
+  filmForwards,
+  longestMs,
+  playBackwards,
+  shortestMs,
+  startFilm,
+  takeFrame,
+  type LoopFilm,
+} from './loop-film.ts'
 
 export async function recordBoomerang(camera: Camera, gesture: LoopGesture, startedAt: number): Promise<void> {
   const { dialog, part } = camera
@@ -18,6 +27,8 @@ export async function recordBoomerang(camera: Camera, gesture: LoopGesture, star
 
   function finish(at = performance.now()): void {
     if (!film || loop.finishedAt !== null || cancelled.signal.aborted) return
+    const least = startedAt + shortestMs
+    if (performance.now() < least) return void waitUntil(least, cancelled.signal).then(() => finish(least))
     loop.finishedAt = clamp(at, startedAt, startedAt + longestMs)
     lastPicture = takeFrame(film)
     part.output.after(film.playback.canvas)

@@ -7,6 +7,8 @@ import { makeSurface, type Surface } from '../ground/drawing-surface.ts'
 import { waitUntil } from '../ground/waits.ts'
 
 export const longestMs = 3000
+/** After a mere tap it films on for so long: fewer pictures would not move. */
+export const shortestMs = 500
 const framesPerSecond = 15
 const slotMs = 1000 / framesPerSecond
 

@@ -20,7 +20,7 @@ export function installLoopGesture(camera: Camera): void {
   const begin = (event: Event, gesture: LoopGesture) => void recordBoomerang(camera, gesture, timeOf(event))
   const isOurs = ({ pointerId }: PointerEvent) => camera.loop?.gesture.pointer === pointerId
   const cancel = () => {
-    if (isFilmingLoop(camera)) cancelLoop(camera)
+    if (isFilmingLoop(camera) && !camera.loop!.gesture.released) cancelLoop(camera)
   }
 
   rail.addEventListener('pointerdown', (event) => {
@@ -31,6 +31,7 @@ export function installLoopGesture(camera: Camera): void {
   const follow = (event: PointerEvent) => {
     if (!isOurs(event)) return
     const { gesture, finish } = camera.loop!
+    if (gesture.released) return
     const isReleased = event.type === 'pointerup'
     if (isReleased) gesture.released = true
     if (!isFilmingLoop(camera)) return
@@ -60,6 +61,7 @@ export function installLoopGesture(camera: Camera): void {
       if (camera.loop?.gesture.key !== event.key) return
       // Some browsers press the button only now.
       event.preventDefault()
+      camera.loop.gesture.released = true
       if (isFilmingLoop(camera)) camera.loop.finish(timeOf(event))
     },
     early,
