@@ -251,7 +251,7 @@ test('names and pictures that have changed are shown where the members are on sc
   const messages = [
     message(1),
     message(2, { sender: 'Réka', reply_to: 1, reply: quoted }),
-    message(3, { sender: 'Anna', seen }),
+    message(3, { sender: 'Anna', seen, delivered: [{ name: 'Bence' }] }),
   ]
   for (const each of messages) chat.msgStore.set(String(each.id), each)
   const rows = addMessages(messages.map((each) => ({ ...each, conversation_id: 3 })))
@@ -263,6 +263,7 @@ test('names and pictures that have changed are shown where the members are on sc
   expect(first!.querySelector<HTMLElement>('.kvdPelorixAvatar')?.style.backgroundImage).toContain('.png')
   expect(second!.querySelector('.kvdPelorixReplyInfo')?.textContent).toBe('↩\uFE0E Réka válaszolt neki: Benő')
   expect(third!.querySelector<HTMLElement>('.kvdPelorixSeenAvatar')?.title).toBe('Benő')
+  expect(third!.querySelector<HTMLElement>('.kvdQxDeliverySent')?.title).toBe('Megérkezett: Benő')
   expect(page.privateNotice?.textContent).toBe('Anna, Benő, Réka')
   expect(rows.map((row) => row.querySelector('.kvdPelorixBubble'))).toEqual(bubbles)
 })
