@@ -61,6 +61,22 @@ function say(conversationId: number, senderId: number, count = 1): number[] {
 const rows = (table: string, memberId: number): number =>
   db.get(`SELECT count(*) AS count FROM ${table} WHERE member_id = ?`, memberId)!.count
 
+test('a chore that fails is taken up again', () => {
+  const reported = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const steps = vi.fn<() => number | undefined>()
+  steps.mockReturnValueOnce(0).mockImplementationOnce(() => {
+    throw new Error('The disk is full')
+  })
+  site.chores.begin('test', steps)
+  site.chores.begin('test', steps)
+  vi.advanceTimersByTime(1000)
+  expect(steps).toHaveBeenCalledTimes(2)
+  vi.advanceTimersByTime(60_000)
+  expect(steps).toHaveBeenCalledTimes(3)
+  expect(reported).toHaveBeenCalledOnce()
+  reported.mockRestore()
+})
+
 test('a thousand messages are read with one tap, and noted afterwards', () => {
   const cid = openGroup(db, anna, 'Nagy', [bence, reka])
   const ids = say(cid, anna, 1000)

@@ -100,7 +100,9 @@ test('who shows no read marks reads unseen', async () => {
     unread: 0,
     read_mark_allowed: 0,
   })
-  expect((await status([id])).seen).toEqual({ [id]: [] })
+  // That her device has got it is no secret.
+  await reka.api('delivery_ack', { recipient: 'réka', receipts: [{ conversation_id: cid, message_id: id }] })
+  expect(await status([id])).toMatchObject({ seen: { [id]: [] }, delivered: { [id]: [{ name: 'Réka' }] } })
   await receipts(1)
   expect((await status([id])).seen).toEqual({ [id]: [] })
 })
@@ -124,6 +126,11 @@ test('deliveries are noted once, for messages of others, and told to their sende
   for (const socket of [author, outsider]) await socket.next('message')
   expect(author.events.filter(({ kind }) => kind === 'seen')).toHaveLength(1)
   expect(outsider.events.filter(({ kind }) => kind === 'seen')).toEqual([])
+  // Whoever joins later has their device load what was said before.
+  await anna.api('remove_group_member', { conversation_id: cid, target: 'Réka' })
+  await anna.api('add_group_members', { conversation_id: cid, members: ['Réka'] })
+  await reka.api('delivery_ack', { recipient: 'réka', receipts })
+  expect((await status([hers])).delivered).toEqual({ [hers]: [{ name: 'Bence' }] })
   expect(await bence.api('delivery_ack', { recipient: 'anna', receipts })).toMatchObject({
     ok: false,
     err: 'account_changed',

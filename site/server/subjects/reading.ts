@@ -56,8 +56,8 @@ export const reading: Subject = {
 }
 
 /**
- * Devices acknowledge whatever they load, old history too, so most of it is known already. Only the senders show
- * deliveries: they alone are told.
+ * Devices acknowledge whatever they load, old history too. It is news only of messages that their member has not been
+ * seen to read, and none at all to whoever joined later. Only the senders show deliveries: they alone are told.
  */
 function noteDeliveries({ db, hub }: Site, { caller, fields }: Request): Answer {
   if (has(fields, 'recipient') && nameKey(text(fields, 'recipient')) !== nameKey(caller.name)) {
@@ -73,7 +73,9 @@ function noteDeliveries({ db, hub }: Site, { caller, fields }: Request): Answer 
        CROSS JOIN messages m ON m.id = acknowledged.value
        CROSS JOIN participants me ON me.conversation_id = m.conversation_id AND me.member_id = ?
        WHERE m.sender_id <> me.member_id AND m.id > me.cleared_last_id AND ${stillThere}
-         AND NOT EXISTS (SELECT 1 FROM reads WHERE message_id = m.id AND member_id = me.member_id AND shown = 1)
+         AND (EXISTS (SELECT 1 FROM unread WHERE member_id = me.member_id AND conversation_id = m.conversation_id
+             AND message_id = m.id)
+           OR EXISTS (SELECT 1 FROM reads WHERE message_id = m.id AND member_id = me.member_id AND NOT shown))
        RETURNING message_id`,
       JSON.stringify(ids),
       caller.id,
