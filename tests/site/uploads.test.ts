@@ -1,5 +1,6 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Libsql from 'libsql'
 import { beforeAll, expect, test } from 'vitest'
 import { anna, bence, reka, shareSite, site, until, type Answer } from './server.ts'
 
@@ -103,6 +104,20 @@ test.each(photos)('%s does not tell where it was taken', async (name, content, k
   expect(kept).toHaveLength(content.length)
   expect(kept).toContain('kép')
   expect(kept.includes(turned)).toBe(keepsTurn)
+})
+
+test('photos that were there before lose their notes, too', async () => {
+  const [, content] = photos[0]!
+  const { message } = await upload(bytes(content), 'régi.jpg')
+  const file = message.file_url.split('/').at(-1)
+  const path = join(site.dataFolder, 'uploads', file)
+  await site.restart(() => {
+    writeFileSync(path, bytes(content))
+    const db = new Libsql(join(site.dataFolder, 'chat.db'))
+    db.prepare('INSERT INTO files_with_notes VALUES (?)').run(file)
+    db.close()
+  })
+  await until(() => !readFileSync(path, 'latin1').includes('otthon'))
 })
 
 /** The beginnings of pictures of this size, by their ending. */

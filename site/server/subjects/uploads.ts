@@ -1,16 +1,26 @@
 /** Files of messages: only members who have the message get its file, asked anew at each request. */
-import { extname } from 'node:path'
+import { existsSync } from 'node:fs'
+import { extname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { stillThere } from '../conversations/message-access.ts'
 import { stillAddress, uploadAddress } from '../conversations/message-records.ts'
 import { oneLine } from '../conversations/message-text.ts'
+import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { honestName } from '../files/file-types.ts'
 import type { Row } from '../ground/database.ts'
 import { text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
+import { guarded, reportFailure } from '../ground/report.ts'
 import type { Site } from '../ground/site.ts'
 import { type Request, StoredFile, type Subject } from '../ground/subject.ts'
 
 export const uploads: Subject = {
+  migrations: [
+    // What members had stored before new files were freed of their cameras' notes.
+    'CREATE TABLE files_with_notes (file TEXT PRIMARY KEY) WITHOUT ROWID',
+    `INSERT INTO files_with_notes SELECT DISTINCT file FROM messages WHERE file <> ''`,
+  ],
+
   reads: {
     /** Opened as a page by the app: whatever happens, the answer is never one. */
     download_upload(site, request) {
@@ -36,6 +46,27 @@ export const uploads: Subject = {
       return new StoredFile(site.settings.thumbFolder, name, { 'Content-Type': 'image/jpeg', ...neverChanges })
     },
   },
+
+  start(site) {
+    forgetOldNotes(site).catch((failure) => reportFailure('camera notes', failure))
+  },
+}
+
+/** A large one keeps the disk busy for a moment: the others come when everybody has had their turn. */
+const betweenFilesMs = 100
+const filesAtOnce = 50
+
+async function forgetOldNotes({ db, settings }: Site): Promise<void> {
+  for (;;) {
+    const files = db.all('SELECT file FROM files_with_notes LIMIT ?', filesAtOnce).map(({ file }) => file)
+    if (!files.length) return
+    for (const file of files) {
+      await wait(betweenFilesMs, undefined, { ref: false })
+      const path = join(settings.uploadFolder, file)
+      if (existsSync(path)) guarded('camera notes', () => forgetCameraNotes(path))()
+    }
+    db.run('DELETE FROM files_with_notes WHERE file IN (SELECT value FROM json_each(?))', JSON.stringify(files))
+  }
 }
 
 /** A file keeps its name for good, and the name its file. */
