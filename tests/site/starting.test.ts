@@ -14,6 +14,7 @@ test.each([
   [{ HOST: '192.0.2.1' }, 'A HOST nem ennek a gépnek a címe'],
   [{ CHAT_DATA: file }, 'Az adatmappa nem használható'],
   [{ CHAT_DOMAIN: 'https://pelda.hu' }, 'A CHAT_DOMAIN az oldal címe'],
+  [{ CHAT_MEMBERS: 'Anna:titok,anna:jelszo' }, '"anna" kétszer szerepel'],
   [{ CHAT_MEMBERS: 'Anna' }, 'A CHAT_MEMBERS alakja'],
 ])('a setting that can not be right ends in one line: %o', async (env, line) => {
   writeFileSync(file, '')

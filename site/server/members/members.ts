@@ -159,6 +159,7 @@ export function isReservedFor(account: string, name: string): boolean {
 /** Answers the new member's id. */
 export function createMember(db: Database, { name, passwordHash, avatar = '' }: NewMember): number {
   if (!nameKey(name) || isReservedFor(name, name)) throw new WrongSetting(`"${name}" nem lehet tag neve`)
+  if (memberIdByName(db, name)) throw new WrongSetting(`"${name}" kétszer szerepel a tagok között`)
   return db.run(
     'INSERT INTO members (name, name_key, password, display_name, avatar, created_at) VALUES (?, ?, ?, ?, ?, ?)',
     name,
