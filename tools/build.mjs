@@ -34,7 +34,7 @@ const browser = {
 
 /** Who has set larger letters in the browser gets them: written sizes are those at its usual 16 px. */
 const lettersInRem = (css) =>
-  css.replace(/(font|font-size|line-height|--message-size): [^;]+/g, (sizes) =>
+  css.replace(/(font|font-size|line-height|--\w+-size): [^;]+/g, (sizes) =>
     sizes.replace(/([\d.]+)px/g, (_, px) => `${px / 16}rem`),
   )
 
@@ -54,8 +54,12 @@ const rewritten = (...steps) => ({
     })),
 })
 
-const plainSheet = { ...browser, loader: { '.svg': 'dataurl' }, external: ['/assets/*'] }
-const pageSheet = { ...plainSheet, plugins: [rewritten(barsHidden, masksForced, lettersInRem)] }
+const sheet = {
+  ...browser,
+  loader: { '.svg': 'dataurl' },
+  external: ['/assets/*'],
+  plugins: [rewritten(barsHidden, masksForced, lettersInRem)],
+}
 
 /** The story camera's own modules, which the page loads by these names. What several use lies in files beside them. */
 const storyCamera = [
@@ -91,9 +95,9 @@ const bundlesIn = (out) => [
       { name: 'scripts', setup: (run) => run.onEnd(({ errors }) => (errors.length ? null : writeClient(out))) },
     ],
   },
-  { ...pageSheet, entryPoints: ['src/styles.css'], outfile: `${out}/assets/app.css` },
-  { ...pageSheet, entryPoints: ['src/later.css'], outfile: `${out}/assets/later.css` },
-  { ...pageSheet, entryPoints: ['site/page/login.css'], outfile: `${out}/assets/login.css` },
+  { ...sheet, entryPoints: ['src/styles.css'], outfile: `${out}/assets/app.css` },
+  { ...sheet, entryPoints: ['src/later.css'], outfile: `${out}/assets/later.css` },
+  { ...sheet, entryPoints: ['site/page/login.css'], outfile: `${out}/assets/login.css` },
   {
     ...browser,
     format: 'iife',
@@ -116,7 +120,7 @@ const bundlesIn = (out) => [
     entryPoints: storyCamera.map((path) => ({ in: `src/story-camera/${path}.ts`, out: basename(path) })),
     outdir: `${out}/${storyCameraFolder}`,
   },
-  { ...pageSheet, entryPoints: ['src/story-camera/*.css'], outdir: `${out}/${storyCameraFolder}` },
+  { ...sheet, entryPoints: ['src/story-camera/*.css'], outdir: `${out}/${storyCameraFolder}` },
   {
     ...browser,
     format: 'esm',
