@@ -85,7 +85,32 @@ export async function* stillnessRows(site, times) {
     await phone.locator(`.kvdPelorixThreadBtn[data-cid="${conversation.id}"]`).click()
     return travelled
   })
+  const face = '.kvdQxHomeStories > [data-story]'
+  await goBack(phone)
+  for (const page of [phone, friend]) await page.evaluate(tellStory)
+  await phone.reload()
+  await phone.locator(face).waitFor()
+  yield await travelled('The page begins: the list, and the face of a story above it', async () => {
+    await phone.reload({ waitUntil: 'commit' })
+    return phone.evaluate(async (face) => {
+      await stopwatch.until(() => document.querySelector('.kvdPelorixThreadBtn'))
+      const travelled = ['.kvdPelorixThreadBtn', face].map(stopwatch.follow)
+      await new Promise((go) => setTimeout(go, 3000))
+      return Math.max(...travelled.map((end) => end()))
+    }, face)
+  })
   await Promise.all([phone.leave(), friend.leave()])
+}
+
+/** In the page of its author. */
+async function tellStory() {
+  const { stories_csrf } = await (await fetch('?api=state')).json()
+  const canvas = Object.assign(document.createElement('canvas'), { width: 90, height: 160 })
+  const form = new FormData()
+  form.set('file', await new Promise((done) => canvas.toBlob(done, 'image/jpeg')), 'tortenet.jpg')
+  form.set('audience', 'all')
+  form.set('members', '[]')
+  await fetch('?api=story_create', { method: 'POST', headers: { 'X-Chat-Story-CSRF': stories_csrf }, body: form })
 }
 
 /** How far the first message in view travels while something happens, and in the moment after it. */

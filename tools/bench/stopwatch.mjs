@@ -109,12 +109,12 @@ export function installStopwatch() {
    */
   function follow(selector) {
     const message = document.querySelector(selector)
-    let top = message.getBoundingClientRect().top
+    let before = message.getBoundingClientRect()
     let travelled = 0
     const look = () => {
-      const now = message.getBoundingClientRect().top
-      travelled += Math.abs(now - top)
-      top = now
+      const now = message.getBoundingClientRect()
+      travelled += Math.abs(now.top - before.top) + Math.abs(now.left - before.left)
+      before = now
       frame = requestAnimationFrame(() => afterTask(look))
     }
     let frame = requestAnimationFrame(() => afterTask(look))
