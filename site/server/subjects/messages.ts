@@ -116,7 +116,9 @@ function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Requ
   const { db } = site
   const place = currentPlace(site, caller, fields)
   const isOpening = flag(fields, 'open_anchor') === 1
-  const lean = flag(fields, 'lean')
+  const isArchive = flag(fields, 'archive_sync') === 1
+  // Each of the website's notices has hundreds of readers.
+  const lean = flag(fields, 'lean') === 1 || place.type === 'common'
 
   // Before the mark: what was unread when the member came.
   const firstUnread = firstUnreadId(db, place, openedAt)
@@ -128,12 +130,11 @@ function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Requ
     openedAt,
   )
   // A copy for the device's archive is nobody's reading.
-  const marksRead = fromClient && flag(fields, 'mark_read') && !flag(fields, 'archive_sync')
+  const marksRead = fromClient && flag(fields, 'mark_read') && !isArchive
   const newlyRead = marksRead ? markRead(site, caller, place) : 0
 
-  const isArchive = flag(fields, 'archive_sync')
-  const messages = messageRecords(site, page.rows, { lean: lean === 1 || isArchive === 1 })
-  if (isArchive || (lean && isOpening)) addShownMarks(site, messages, place, firstUnread)
+  const messages = messageRecords(site, page.rows, { lean: lean || isArchive })
+  if (isArchive || (lean && isOpening)) addShownMarks(site, messages, place, isOpening ? firstUnread : undefined)
   for (const message of messages) message.was_unread_for_me = wasUnread.has(message.id) ? 1 : 0
   const newest = lastMessageId(db, place)
   return {
@@ -149,7 +150,7 @@ function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Requ
     unread: unreadCount(db, place),
     first_unread_id: firstUnread,
     unread_snapshot_last_id: isOpening ? newest : undefined,
-    lean: lean || undefined,
+    lean: lean ? 1 : undefined,
     marked_read: newlyRead,
     read_mark_allowed: place.read_receipts,
     realtime_channel: channelToken(site, caller.id, place.id),
@@ -173,14 +174,15 @@ function currentPlace(site: Site, caller: Caller, fields: Request['fields']): Pl
 }
 
 /**
- * Faces and reactions stand under messages, and would move them if they came after the first rows. Everybody else's
- * readers are never shown, but for the website's notices.
+ * Faces and reactions stand under messages, and would move them if they came after the first rows. `firstUnread`: of a
+ * conversation that opens.
  */
-function addShownMarks({ db }: Site, messages: MessageRecord[], place: Place, firstUnread: number): void {
+function addShownMarks({ db }: Site, messages: MessageRecord[], place: Place, firstUnread?: number): void {
   const idsOf = (some: MessageRecord[]) => some.map(({ id }) => id)
   const own = memberNames(db).get(place.member_id)
-  const withReaders =
-    place.type === 'common' ? seenFirst(messages, firstUnread) : messages.filter(({ sender }) => sender === own)
+  // Nobody is shown who has read the messages of others, but for the website's.
+  const ofMember = messages.filter(({ sender }) => sender === own)
+  const withReaders = place.type === 'common' ? seenFirst(messages, firstUnread) : ofMember
   const seen = seenOf(db, idsOf(withReaders))
   const reactions = reactionsOf(db, idsOf(messages))
   for (const message of messages) {
@@ -195,7 +197,8 @@ const screenful = 12
  * An opening shows the first unread message, or else the newest. Each notice has hundreds of readers: clients ask for
  * those of the others when they come on screen.
  */
-function seenFirst(messages: MessageRecord[], firstUnread: number): MessageRecord[] {
+function seenFirst(messages: MessageRecord[], firstUnread?: number): MessageRecord[] {
+  if (firstUnread === undefined) return []
   const at = messages.findIndex(({ id }) => id === firstUnread)
   const unread = at < 0 ? [] : messages.slice(Math.max(0, at - screenful / 2), at + screenful)
   return [...new Set([...unread, ...messages.slice(-screenful)])]
