@@ -161,7 +161,9 @@ async function leftRows(site) {
   for (const { id, newest } of site.conversations.slice(2, 52)) {
     await phone.locator(rowOf({ id })).dispatchEvent('click')
     await phone.locator(messageOf(newest)).waitFor()
-    await goBack(phone)
+    // So quick a second tap would be taken for a mistake.
+    await phone.locator('#kvdPelorixBack').dispatchEvent('click')
+    await phone.locator('.kvdPelorixThreadList').waitFor()
   }
   const row = { what: 'Rows left over after 50 conversations', unit: '', needs: [], goal: 0 }
   for (let count = 0; count < 3; count++) {

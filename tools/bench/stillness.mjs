@@ -65,7 +65,7 @@ export async function* stillnessRows(site, times) {
   })
   await phone.setViewportSize({ width: 412, height: 892 })
 
-  yield await travelled('Opening with 20 unread messages: once they are there, the first', async (run) => {
+  yield await travelled('20 unread messages: the first, once the log has it', async (run) => {
     await goBack(phone)
     const texts = Array.from(
       { length: 20 },
