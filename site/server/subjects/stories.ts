@@ -58,8 +58,8 @@ export const stories: Subject = {
       codes TEXT NOT NULL
     )`,
     `CREATE INDEX reactions_of_story ON story_reactions (story_id)`,
-    `INSERT OR IGNORE INTO files_with_notes SELECT file FROM stories WHERE file <> ''`,
     'CREATE INDEX story_views_of_member ON story_views (member_id)',
+    `INSERT OR IGNORE INTO files_with_notes SELECT file FROM stories WHERE file <> ''`,
   ],
 
   actions: {
