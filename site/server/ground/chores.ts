@@ -15,16 +15,18 @@ const afterFailureMs = 60_000
 export function createChores(db: Database): Chores {
   const underWay = new Set<string>()
 
-  function begin(name: string, step: () => number | undefined, afterMs = 0): void {
+  /** Most are done within the first slice, before whoever has asked for it gets an answer. */
+  function begin(name: string, step: () => number | undefined): void {
     if (underWay.has(name)) return
     underWay.add(name)
-    const slice = () => {
+    let pauseMs: number | undefined = afterFailureMs
+    guarded(name, () => void (pauseMs = db.write(() => workFor(sliceMs, step))))()
+    const goOn = () => {
       underWay.delete(name)
-      let pauseMs: number | undefined = afterFailureMs
-      guarded(name, () => void (pauseMs = db.write(() => workFor(sliceMs, step))))()
-      if (pauseMs !== undefined) begin(name, step, Math.max(pauseMs, betweenSlicesMs))
+      begin(name, step)
     }
-    setTimeout(slice, afterMs).unref()
+    if (pauseMs === undefined) underWay.delete(name)
+    else setTimeout(goOn, Math.max(pauseMs, betweenSlicesMs)).unref()
   }
 
   return { begin }
