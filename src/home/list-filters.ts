@@ -71,3 +71,12 @@ const ownNotes = (): Conversation => ({
   peer_incoming_calls_enabled: 0,
   unread: 0,
 })
+
+/** Lower-cased: with whom the member has put the conversation away. */
+export function archivedPeople(): Set<string> {
+  const people = new Set<string>()
+  for (const { type, my_archived, members } of chat.state?.conversations ?? []) {
+    if (type === 'private' && my_archived) for (const name of members ?? []) people.add(trimmed(name).toLowerCase())
+  }
+  return people
+}

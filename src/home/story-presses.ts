@@ -7,18 +7,21 @@ import { onStoriesChanged } from '../stories/lists/story-lists.ts'
 import { kvdChatStoryVisible } from '../stories/lists/visible-stories.ts'
 import { kvdQxPatchHomePresenceV722 } from './chat-list.ts'
 import { openPrivate } from './new-conversation.ts'
+import { facesHaveJustMoved, installRailOrder } from './rail-order.ts'
 
 export function installStoryPresses(): void {
   page.log.addEventListener('click', press)
   $('kvdChatStorySettingsMenu')?.addEventListener('click', () => doors.kvdChatStoryOpenSettings?.())
   $('kvdChatStoryArchiveMenu')?.addEventListener('click', () => doors.kvdChatStoryOpenArchive?.())
   watchCovers(page.log)
+  installRailOrder()
   onStoriesChanged(rememberStories)
   onStoriesChanged(kvdQxPatchHomePresenceV722)
 }
 
 /** Who has no story is written to; what tells no name begins a story. */
 function press({ target }: MouseEvent): void {
+  if (facesHaveJustMoved()) return
   const button = target instanceof Element ? target.closest<HTMLElement>('.kvdQxHomeStories button') : null
   if (!button) return
   const { story: id, kvdPresenceName: name } = button.dataset

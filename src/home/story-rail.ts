@@ -6,7 +6,7 @@ import { avatarHtml } from '../core/model/avatars.ts'
 import { chat, me } from '../core/chat.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
 import { aliasName, displayName, prof, same, uniqNames } from '../core/names.ts'
-import { page, qxPageVisible, setHidden, setText } from '../core/page.ts'
+import { page, setHidden, setText } from '../core/page.ts'
 import { isOnlineName } from '../core/model/presence.ts'
 import { html, noMarkup, trimmed, type Markup } from '../core/text.ts'
 import {
@@ -19,6 +19,8 @@ import { kvdStoryCoverImage187 } from '../stories/rail/cover-picture.ts'
 import { ringClass, storyAuthors } from '../stories/lists/story-authors.ts'
 import { kvdChatStory, kvdChatStoryOnServer, type Story } from '../stories/lists/story-model.ts'
 import { kvdChatStoryBlue, kvdChatStoryItemsFor, kvdChatStoryUploading } from '../stories/lists/visible-stories.ts'
+import { archivedPeople } from './list-filters.ts'
+import { inPlace, isInSight } from './rail-order.ts'
 
 const statusMs = 6000
 let hideTimer = 0
@@ -50,39 +52,24 @@ function showStatus(line: HTMLElement): void {
 /** Fills a rail; answers whether anything changed. */
 export function kvdChatHomeStoryStrip(rail: HTMLElement, peersOnly = false): boolean {
   const authors = storyAuthors()
-  const here = peersOnly ? [] : kvdQxHomeTopAvailableAdmins(chat.state?.admins ?? [])
+  const { awaited, isNew } = kvdChatStory
+  // Whoever has a story stands before them.
+  const here = peersOnly || awaited ? [] : kvdQxHomeTopAvailableAdmins(chat.state?.admins ?? [])
   const names = inPlace(rail, uniqNames([...[...authors.values()].map(({ owner }) => owner), ...here]))
   const people = names.map((name) => personItem(name, authors.get(name.toLowerCase())))
   if (peersOnly) return patchList(rail, [createItem(), ...people])
 
   const stories = me() ? kvdChatStoryItemsFor(me()) : []
   const cover = kvdStoryFirstOwn187(stories)
-  const items = kvdChatStory.unknown ? [placeOfCard] : [...ownItems(stories, cover), ...people]
-  const hasCard = Boolean(cover) || kvdChatStoryUploading() || kvdChatStory.unknown || expectsCard()
+  const isOpen = awaited && isNew
+  const items = isOpen ? [placeOfCard] : [...ownItems(stories, cover), ...people]
+  const hasCard = Boolean(cover) || kvdChatStoryUploading() || isOpen || expectsCard()
   const changed = sized(rail, hasCard, () => patchList(rail, items))
   if (!cover) return changed
   // The ring is no part of the card's look: whoever comes back from the story finds the button that they pressed.
   rail.firstElementChild!.classList.toggle('is-story-blue', stories.some(kvdChatStoryBlue))
   if (changed) tellCoverShown(rail, cover)
   return changed
-}
-
-/** Somebody may be about to press in it. */
-const isInSight = (rail: HTMLElement): boolean => rail.isConnected && rail.hasChildNodes() && qxPageVisible()
-
-/** More of them would hide those who are here. */
-const mostGone = 12
-
-/** Nobody in sight moves: who has gone keeps their place, and who comes stands behind. It lasts until the way back. */
-function inPlace(rail: HTMLElement, names: string[]): string[] {
-  if (!isInSight(rail)) return names
-  const left = archivedPeople()
-  const met = new Set(chat.state?.admins?.map((name) => name.toLowerCase()))
-  const shown = [...rail.querySelectorAll<HTMLElement>('[data-kvd-presence-name]')]
-    .map(({ dataset }) => dataset.kvdPresenceName!)
-    .filter((name) => met.has(name.toLowerCase()) && !left.has(name.toLowerCase()))
-  const kept = uniqNames([...shown, ...names])
-  return kept.length - names.length > mostGone ? names : kept
 }
 
 /**
@@ -208,12 +195,4 @@ export function kvdQxHomeTopAvailableAdmins(names: readonly string[]): string[] 
     left.add(key)
     return true
   })
-}
-
-function archivedPeople(): Set<string> {
-  const people = new Set<string>()
-  for (const { type, my_archived, members } of chat.state?.conversations ?? []) {
-    if (type === 'private' && my_archived) for (const name of members ?? []) people.add(trimmed(name).toLowerCase())
-  }
-  return people
 }

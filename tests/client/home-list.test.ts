@@ -16,6 +16,7 @@ import {
 } from '../../src/home/list-filters.ts'
 import { renderRooms } from '../../src/home/rooms-bar.ts'
 import { installRowTaps } from '../../src/home/row-taps.ts'
+import { kvdChatStory } from '../../src/stories/lists/story-model.ts'
 import { group, message, now, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
@@ -24,8 +25,8 @@ const loadState = vi.fn<Ask['loadState']>(async () => {})
 
 beforeEach(() => {
   startPage()
-  // The device knows that there are no stories: else the strip would wait for them.
-  localStorage.setItem('talvenor-stories:anna', '{"stories":[]}')
+  // Else the strip would wait for stories.
+  Object.assign(kvdChatStory, { owner: 'anna', server: false, awaited: false })
   homeFolder.open = ''
   kvdChatHome.page = 'chats'
   friendGate.kvdChatFriendAwaitingState = false

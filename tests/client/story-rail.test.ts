@@ -16,7 +16,7 @@ import { kvdChatStoryPruneThumbnailUrls, kvdChatStoryThumbnail } from '../../src
 import { kvdChatStoryLoadList, kvdChatStoryRefresh } from '../../src/stories/lists/story-lists.ts'
 import { kvdChatStory, type Story } from '../../src/stories/lists/story-model.ts'
 import { group, message, now, openFirstConversation, sampleState, site, startPage } from './fixtures.ts'
-import { connectRooms } from './rooms.ts'
+import { connectRooms, followPage } from './rooms.ts'
 import { storyOf } from './story-fixtures.ts'
 
 const open = vi.fn()
@@ -149,6 +149,7 @@ test('stories that come after the list move neither rows nor faces', async () =>
     [...page.log.querySelectorAll<HTMLElement>('[data-kvd-presence-name]')].map(
       (face) => `${face.dataset.kvdPresenceName} ${face.getBoundingClientRect().left}`,
     )
+  const names = () => places().map((place) => place.split(' ')[0])
   const online = { Kata: now() }
   let answer: ((list: object) => void) | undefined
   const later = () => new Promise<Record<string, unknown>>((resolve) => (answer = resolve as typeof answer))
@@ -175,12 +176,31 @@ test('stories that come after the list move neither rows nor faces', async () =>
   renderHome()
   const faces = places()
   const [card] = rail()
-  expect([faces.length, card]).toEqual([3, 'AA törté\u00ADneted'])
+  expect([faces.length, card]).toEqual([2, 'AA törté\u00ADneted'])
   // Who has gone meanwhile stays, and who has come stands behind.
   await vi.waitFor(() => answer!({ ok: true, stories: listOf(['d', 'Dani'], ['c', 'Anna'], ['b', 'Réka']) }))
   await vi.waitFor(() => expect(places()).toHaveLength(4))
-  expect([places().slice(0, 3), top()]).toEqual([faces, before])
+  expect([places().slice(0, 2), top()]).toEqual([faces, before])
+  expect(names()).toEqual(['Réka', 'Bence', 'Dani', 'Kata'])
   expect(person('Bence').dataset.story).toBeUndefined()
+
+  // After a longer absence the news puts them in order, and a press in that moment opens nobody.
+  followPage()
+  const [hidden, clock] = [vi.spyOn(document, 'hidden', 'get'), vi.spyOn(Date, 'now')]
+  for (const [isHidden, time] of [
+    [true, Date.now()],
+    [false, Date.now() + 120_000],
+  ] as const) {
+    hidden.mockReturnValue(isHidden)
+    clock.mockReturnValue(time)
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  kvdChatStoryRefresh()
+  expect(names()).toEqual(['Dani', 'Réka', 'Kata'])
+  person('Réka').click()
+  expect(open).not.toHaveBeenCalled()
+  clock.mockRestore()
+  hidden.mockRestore()
 
   // Nobody expected its end, but who has scrolled doesn't notice.
   page.log.style.flex = '0 0 150px'

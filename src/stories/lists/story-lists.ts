@@ -29,7 +29,7 @@ import { isOwnStory, kvdChatStoryVisible } from './visible-stories.ts'
 import { type Return } from '../../core/wake.ts'
 
 const pollMs = 15_000
-/** For the first list on a device. */
+/** For the first list. */
 const longestWaitMs = 1000
 
 const changed = followers()
@@ -42,6 +42,7 @@ export const onStoryExpired = expired.add
 
 const serverAnswers = turns()
 const deviceAnswers = turns()
+const waits = turns()
 let pollTimer = 0
 let expiryTimer = 0
 
@@ -117,7 +118,8 @@ function changeAccount(owner: string, server: boolean): void {
     localItems: [],
     loaded: false,
     ownUntil: memory?.ownUntil ?? 0,
-    unknown: Boolean(owner) && !memory,
+    awaited: Boolean(owner),
+    isNew: !memory,
     cutOff: false,
     status: '',
     selectionOwner: '',
@@ -127,13 +129,14 @@ function changeAccount(owner: string, server: boolean): void {
   } satisfies Partial<typeof kvdChatStory>)
   if (!owner) return
   void loadFirst(owner, server)
-  if (kvdChatStory.unknown) void endWait(owner)
+  void endWait()
 }
 
-async function endWait(owner: string): Promise<void> {
+async function endWait(): Promise<void> {
+  const isNewest = waits.begin()
   await wait(longestWaitMs)
-  if (!kvdChatStory.unknown || owner !== kvdChatStory.owner) return
-  kvdChatStory.unknown = false
+  if (!isNewest() || !kvdChatStory.awaited) return
+  kvdChatStory.awaited = false
   kvdChatStoryRefresh()
 }
 
@@ -186,7 +189,7 @@ function take(lists: Pick<typeof kvdChatStory, 'items' | 'localItems' | 'loaded'
   const { items, localItems, loaded } = kvdChatStory
   if (isAlike(lists, { items, localItems, loaded })) return
   Object.assign(kvdChatStory, lists)
-  if (lists.loaded) kvdChatStory.unknown = false
+  if (lists.loaded) kvdChatStory.awaited = false
   kvdChatStoryRefresh()
 }
 

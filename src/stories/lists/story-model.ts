@@ -118,8 +118,10 @@ export const kvdChatStory = {
   loaded: false,
   /** Until then one of the member's own on this device is expected, in ms. */
   ownUntil: 0,
-  /** The device remembers nothing: where stories will stand is open for a moment. */
-  unknown: false,
+  /** The list is expected at any moment: nothing gets a place that may be somebody else's. */
+  awaited: false,
+  /** This device has never been told, and remembers nothing. */
+  isNew: false,
   /** The server didn't answer last: others' stories are away until it does. */
   cutOff: false,
   /** What the member is told last: of a save, or of a list that did not load. */
