@@ -50,14 +50,18 @@ async function openLargeSite(buildFolder) {
     renameSync(unfinished, kept)
   }
   const dataFolder = mkdtempSync(join(tmpdir(), 'chat-bench-'))
-  copyFileSync(join(kept, 'chat.db'), join(dataFolder, 'chat.db'), constants.COPYFILE_FICLONE)
-  const community = openLargeCommunity(dataFolder)
-  const { server, address } = await serve(buildFolder, dataFolder)
+  let server
   const close = () => {
-    server.kill()
+    server?.kill()
     rmSync(dataFolder, { recursive: true, force: true })
   }
+  // Also when a measurement fails.
   process.once('exit', close)
+  copyFileSync(join(kept, 'chat.db'), join(dataFolder, 'chat.db'), constants.COPYFILE_FICLONE)
+  const community = openLargeCommunity(dataFolder)
+  const running = await serve(buildFolder, dataFolder)
+  const { address } = running
+  server = running.server
   return { site: { ...community, address, ...memberOf(community, address) }, close }
 }
 
