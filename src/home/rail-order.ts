@@ -34,15 +34,16 @@ export const facesHaveJustMoved = aim.runs
 /** `names`: whom the rail shows, in their proper order. */
 export function inPlace(rail: HTMLElement, names: string[]): string[] {
   if (!isInSight(rail)) return names
-  const left = archivedPeople()
-  const met = new Set([...names, ...(chat.state?.admins ?? [])].map((name) => name.toLowerCase()))
   const shown = Array.from(
     rail.querySelectorAll<HTMLElement>('[data-kvd-presence-name]'),
     ({ dataset }) => dataset.kvdPresenceName!,
   )
-  const staying = shown.filter((name) => met.has(name.toLowerCase()) && !left.has(name.toLowerCase()))
-  const kept = uniqNames([...staying, ...names])
+  const kept = uniqNames([...shown.filter((name) => names.includes(name) || mayStay(name)), ...names])
   const next = news.runs() || kept.length - names.length > mostGone ? names : kept
   if (shown.some((name, at) => name !== next[at])) aim.begin(aimMs)
   return next
 }
+
+/** Not whom the member has put away, or may no longer meet. */
+const mayStay = (name: string): boolean =>
+  Boolean(chat.state?.admins?.includes(name)) && !archivedPeople().has(name.toLowerCase())
