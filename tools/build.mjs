@@ -32,9 +32,18 @@ const browser = {
   absWorkingDir: root,
 }
 
+const tokens = join(root, 'src/core/tokens.css')
+
+/** Sizes, corners and layers are the same for everything: their values are written in place, and no member loads the table. */
+const constantsInPlace = (css) => {
+  for (const [line, name, value] of readFileSync(tokens, 'utf8').matchAll(/(--[\w-]+-(?:size|corner|layer)): (.+);/g))
+    css = css.replace(line, '').replaceAll(`var(${name})`, value)
+  return css
+}
+
 /** Who has set larger letters in the browser gets them: written sizes are those at its usual 16 px. */
 const lettersInRem = (css) =>
-  css.replace(/(font|font-size|line-height|--\w+-size): [^;]+/g, (sizes) =>
+  css.replace(/(font|font-size|line-height|--message-size): [^;]+/g, (sizes) =>
     sizes.replace(/([\d.]+)px/g, (_, px) => `${px / 16}rem`),
   )
 
@@ -45,21 +54,20 @@ const barsHidden = (css) => css.replaceAll('scrollbar-width: none;', '$& &::-web
 const masksForced = (css) =>
   css.replace(/ mask: url[^;]+;/g, '$& @media (forced-colors: active) { background: CanvasText }')
 
-const rewritten = (...steps) => ({
-  name: 'rewritten',
+const sheetsAs = (loader) => ({
+  name: 'sheets',
   setup: (run) =>
     run.onLoad({ filter: /\.css$/ }, ({ path }) => ({
-      contents: steps.reduce((css, step) => step(css), readFileSync(path, 'utf8')),
-      loader: 'css',
+      contents: [constantsInPlace, barsHidden, masksForced, lettersInRem].reduce(
+        (css, step) => step(css),
+        readFileSync(path, 'utf8'),
+      ),
+      loader,
+      watchFiles: [tokens],
     })),
 })
 
-const sheet = {
-  ...browser,
-  loader: { '.svg': 'dataurl' },
-  external: ['/assets/*'],
-  plugins: [rewritten(barsHidden, masksForced, lettersInRem)],
-}
+const sheet = { ...browser, loader: { '.svg': 'dataurl' }, external: ['/assets/*'], plugins: [sheetsAs('css')] }
 
 /** The story camera's own modules, which the page loads by these names. What several use lies in files beside them. */
 const storyCamera = [
@@ -142,7 +150,7 @@ const bundlesIn = (out) => [
   {
     ...browser,
     format: 'iife',
-    loader: { '.css': 'text' },
+    plugins: [sheetsAs('text')],
     entryPoints: ['site/phone/phone.ts'],
     outfile: `${out}/assets/phone.js`,
   },
