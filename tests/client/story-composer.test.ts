@@ -222,7 +222,8 @@ test('what a member has made goes neither with the composer nor with the page be
   await press('.kvdChatStoryConfirm button:not([value])')
   await vi.waitFor(() => expect(page.panel.querySelector('.kvdChatStoryConfirm')).toBeNull())
   expect([composer().open, endsPage()]).toEqual([true, false])
-  await press('.kvdChatStoryComposer [aria-label="Vissza"]')
+  // As a browser does that was asked to again and again.
+  composer().close()
   await press('.kvdChatStoryConfirm [value="accept"]')
   await vi.waitFor(() => expect(composer()).toBeNull())
   expect(endsPage()).toBe(true)

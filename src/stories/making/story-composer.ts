@@ -139,7 +139,14 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
     event.preventDefault()
     if (!editor?.cancel()) void discard()
   })
-  dialog.addEventListener('close', (event) => event.target === dialog && leave())
+  dialog.addEventListener('close', (event) => {
+    if (event.target !== dialog || !dialog.isConnected) return
+    // The phone app's editor has asked.
+    if (!isCurrent() || 'storyStudio' in dialog.dataset) return leave()
+    // Asked again and again, the browser closes it without a word to the page.
+    dialog.showModal()
+    void discard()
+  })
 
   status.textContent = message || 'Előnézet betöltése…'
   paint()
