@@ -21,11 +21,7 @@ import {
   type ScrollFollower,
 } from '../../src/message-view/log/member-scroll.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
-import {
-  kvdQxOpenConversationBottom,
-  scrollToLastSeenOrBottom,
-  stayAtEnd,
-} from '../../src/message-view/log/opening-scroll.ts'
+import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/log/opening-scroll.ts'
 import { kvdQxRowByMid } from '../../src/message-view/rows/row-lookup.ts'
 import { message, openFirstConversation, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
@@ -212,7 +208,6 @@ test('a member may scroll with the keyboard too', async () => {
 test.each([100, 1000])(
   'keys elsewhere, a search or a screen reader end the following of the end: %i px up',
   async (up) => {
-    stayAtEnd()
     kvdQxRowByMid(100)!.classList.add('tall')
     await vi.waitFor(() => expect(gap()).toBe(0))
     page.log.scrollTop -= up
@@ -293,7 +288,6 @@ test('the first unread message stays in the middle while pictures above it load'
 })
 
 test('who has followed new messages is not taken back to the first unread one', async () => {
-  stayAtEnd()
   scrollToLastSeenOrBottom('first_unread', 96)
   await vi.waitFor(() => expect(gap()).toBe(25))
   arrive()
@@ -339,7 +333,6 @@ test('what is read stays where it is while photos load, and so does the end', as
 
 test('on an iPhone a conversation opens at its end and stays there, unless the member has taken hold of it', async () => {
   await stand(2000)
-  stayAtEnd()
   expect(kvdQxOpenConversationBottom(1)).toBe(true)
   await frames()
   expect(gap()).toBe(0)

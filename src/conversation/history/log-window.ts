@@ -9,7 +9,14 @@ import { page } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
-import { forceLogBottom, isChatView, logScroll, scrollLogTo } from '../../message-view/log/log-scroll.ts'
+import {
+  forceLogBottom,
+  isAtEnd,
+  isChatView,
+  logScroll,
+  scrollLogTo,
+  scrollToEnd,
+} from '../../message-view/log/log-scroll.ts'
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
 import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
@@ -63,6 +70,7 @@ export function trimLog(): void {
   const position = kvdQxThreadHistoryPositionV1(chat.current)
   if (!position || !isChatView() || rows.length <= mostRows) return
   const mayGo = (row: MessageRow) => isInArchive(kvdQxRowOrderIdV734(row), position) && !isPlaying(row)
+  const wasAtEnd = isAtEnd()
   const viewTop = log.getBoundingClientRect().top
   const places = rows.map((row) => row.getBoundingClientRect())
   const first = places.findIndex(({ bottom }) => bottom > viewTop - keptPx)
@@ -82,7 +90,8 @@ export function trimLog(): void {
   olderRowsHaveGone()
   // The first row now has a name and a date above it.
   kvdQxSyncDateSeparatorsV1(log, false)
-  scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().bottom - places[first]!.bottom)
+  if (wasAtEnd) scrollToEnd()
+  else scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().bottom - places[first]!.bottom)
 }
 
 function release(rows: readonly MessageRow[]): void {

@@ -22,11 +22,7 @@ import {
 } from '../../message-view/log/log-scroll.ts'
 import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media-grouping.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
-import {
-  kvdQxOpenConversationBottom,
-  scrollToLastSeenOrBottom,
-  stayAtEnd,
-} from '../../message-view/log/opening-scroll.ts'
+import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { updateReactions } from '../../message-view/status/reaction-pills.ts'
 import { kvdQxLogHasRealChatRows, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxCommitResidentRowsV737 } from '../../message-view/rows/row-order.ts'
@@ -126,7 +122,6 @@ function scrollAfter(load: Load, { answer, full }: LoadedPage, place: Place, fre
   else if (full && place.isEmpty) {
     // The opening found nothing, neither on the device nor at the site.
     scrollOnOpening(load.conversation, firstUnread)
-    stayAtEnd()
   } else if (load.scroll) scrollToLastSeenOrBottom(logScroll.qxWantedScrollMode, firstUnread)
   else if (newest && !load.continues) {
     kvdQxScheduleBottomAfterRow(newest, false, 'fresh-message')

@@ -27,7 +27,6 @@ import { num } from '../../core/text.ts'
 import { kvdQxDeliveryPaintRowsV1 } from '../../message-view/status/delivery-receipts.ts'
 import { kvdQxNativeScrollingV733, logScroll } from '../../message-view/log/log-scroll.ts'
 import { kvdQxResetNativeScrollForConversationOpenV739 } from '../../message-view/log/member-scroll.ts'
-import { stayAtEnd } from '../../message-view/log/opening-scroll.ts'
 import { lacksStatuses, refreshSeenStatusFast } from '../../message-view/status/status-polling.ts'
 import { kvdQxArchiveScheduleConversationV743 } from '../../store/archive-sync.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
@@ -157,7 +156,6 @@ function settle(id: number, source: RowSource, isOurs: () => boolean): void {
   guard(() => kvdQxThemeOnConversationOpenV238(id))
   guard(() => kvdQxRenderOfflineQueueForConversation(id))
   if (source === 'resident') kvdQxDeliveryPaintRowsV1()
-  stayAtEnd()
   const prepareComposer = () => {
     if (!isOurs()) return
     qxRestoreDraftFor(id)
@@ -173,7 +171,6 @@ function settle(id: number, source: RowSource, isOurs: () => boolean): void {
 
 /** The first load may lack who got the messages, saw them and reacted: that is asked for when nothing else moves. */
 function finish(isCurrent: boolean, isOurs: () => boolean): void {
-  stayAtEnd()
   if (isCurrent && !lacksStatuses(chat.current)) return
   const refresh = (): void => {
     if (!isOurs()) return

@@ -34,7 +34,7 @@ export const logScroll = {
 export const afterScroll = { messages: false, full: false, scroll: false, seen: false, bottomOf: 0 }
 
 /** Where the log stood when it was scrolled last: growth since then has moved the end, not the member. */
-let stood = { conversation: 0, gap: 0 }
+let stood = { conversation: 0, top: 0, gap: 0 }
 /** Where the client has put the log, or has it glide to: found anywhere else, it was moved by the member. */
 let own = { top: 0, glides: false }
 let pending: { smooth: boolean; force: boolean; conversation: number } | undefined
@@ -60,7 +60,7 @@ export const kvdQxClearManualBottomHold = (): void => void (logScroll.isHeld = f
 export function forgetScroll(): void {
   logScroll.isByMember = false
   logScroll.isHeld = false
-  stood = { conversation: 0, gap: 0 }
+  stood = { conversation: 0, top: 0, gap: 0 }
   own = { top: 0, glides: false }
 }
 
@@ -73,14 +73,19 @@ export const isOwnScroll = (): boolean => own.glides || isInOwnPlace()
 
 /** For every scroll, whoever made it. */
 export function noteScroll(): void {
-  stood = { conversation: chat.current, gap: kvdQxLogBottomGap() }
+  stood = { conversation: chat.current, top: page.log.scrollTop, gap: kvdQxLogBottomGap() }
   if (isInOwnPlace() || isAtEnd()) own.glides = false
 }
 
-/** Rows that have grown since, or have come, are not counted. */
-export const stoodAtEnd = (): boolean => stoodNearBottom(endPx)
+/** Rows that have grown since, or have come, are not counted. One that glides to its end will be there. */
+export const stoodAtEnd = (): boolean => !own.glides && stoodNearBottom(endPx)
 
-const stoodNearBottom = (px: number): boolean => stood.conversation === chat.current && stood.gap <= px
+function stoodNearBottom(px: number): boolean {
+  const { conversation, top, gap } = stood
+  // The browser tells of a scroll only with the next frame.
+  const hasMoved = !own.glides && Math.abs(page.log.scrollTop - top) > 1
+  return conversation === chat.current && gap <= px && !hasMoved
+}
 
 /** The log is that near to its end, or was before the newest rows came. */
 const wasNearBottom = (px: number): boolean => stoodNearBottom(px) || kvdQxIsNearBottom(px)
@@ -126,8 +131,8 @@ function scrollToBottom(): void {
 }
 
 export function scrollToEnd(smooth = false): void {
-  stood = { conversation: chat.current, gap: 0 }
   scrollLogTo(page.log.scrollHeight - page.log.clientHeight, smooth)
+  stood = { conversation: chat.current, top: own.top, gap: 0 }
 }
 
 /** Scrolls without being taken for the member. */
@@ -183,7 +188,7 @@ export function kvdQxQueueMessagesAfterScrollV737(full: boolean, scroll: boolean
 
 export const kvdQxQueueSeenAfterScrollV737 = (): void => void (afterScroll.seen = true)
 
-export function kvdQxQueueBottomAfterScrollV755(conversation: number): void {
+function kvdQxQueueBottomAfterScrollV755(conversation: number): void {
   if (conversation > 0) afterScroll.bottomOf = conversation
 }
 

@@ -6,15 +6,8 @@ import { chat } from '../../core/chat.ts'
 import { followers } from '../../core/followers.ts'
 import { page } from '../../core/page.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
-import {
-  forceLogBottom,
-  isChatView,
-  kvdQxNativeScrollingV733,
-  scrollToEnd,
-  stoodAtEnd,
-  type ScrollMode,
-} from './log-scroll.ts'
-import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid, messageRows } from '../rows/row-lookup.ts'
+import { forceLogBottom, isChatView, scrollToEnd, type ScrollMode } from './log-scroll.ts'
+import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid } from '../rows/row-lookup.ts'
 import { memberHoldsLog } from './steady-log.ts'
 import { kvdQxScrollUnreadAnchorV752 } from './unread-anchor.ts'
 
@@ -33,28 +26,6 @@ export function scrollToLastSeenOrBottom(mode: ScrollMode, firstUnreadId = 0): b
   if (!(firstUnreadId > 0)) return false
   const row = kvdQxRowByMid(firstUnreadId) ?? kvdQxFindMediaGroupContainingId(firstUnreadId)
   return kvdQxScrollUnreadAnchorV752(row, chat.current)
-}
-
-/** Pictures get their height when they load, and faces appear below what was read. */
-const growth = new ResizeObserver(() => {
-  if (!isChatView()) return
-  bringDown()
-  if (stoodAtEnd() && !kvdQxNativeScrollingV733()) scrollToEnd()
-})
-
-/** A short conversation stands at the composer. Browsers of before 2024 can't align the content of a block. */
-function bringDown(): void {
-  const { log } = page
-  const last = log.lastElementChild
-  if (!last || log.scrollHeight > log.clientHeight || log.classList.contains('is-column')) return
-  const below = log.getBoundingClientRect().bottom - last.getBoundingClientRect().bottom
-  if (below > parseFloat(getComputedStyle(log).paddingBottom) + 1) log.classList.add('is-column')
-}
-
-/** The newest message stays in view while rows grow, for as long as the log stands at its end. */
-export function stayAtEnd(): void {
-  growth.disconnect()
-  for (const row of messageRows()) growth.observe(row)
 }
 
 /** Brings an opened conversation to its end, where it then stays. False when the member has taken hold of it already. */

@@ -1,8 +1,18 @@
-/** Keeps what the member reads where it is on the screen while rows above it change, or the device is turned. */
+/** Keeps what the member reads where it is on the screen while rows change or grow, or the device is turned. */
 import { chat } from '../../core/chat.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { page } from '../../core/page.ts'
-import { isChatView, isOwnScroll, keepEnd, kvdQxLogBottomGap, logScroll, scrollLogTo } from './log-scroll.ts'
+import {
+  isChatView,
+  isOwnScroll,
+  keepEnd,
+  kvdQxLogBottomGap,
+  kvdQxNativeScrollingV733,
+  logScroll,
+  scrollLogTo,
+  scrollToEnd,
+  stoodAtEnd,
+} from './log-scroll.ts'
 import { kvdQxRowByMid, messageRows } from '../rows/row-lookup.ts'
 
 /** The member has scrolled by hand and reads further up: nothing takes them elsewhere. */
@@ -89,7 +99,7 @@ function measure(): void {
 const heights = new WeakMap<Element, number>()
 
 /** A photo has its own height only once it has loaded. The browser tells of that before it draws it. */
-const growth = new ResizeObserver((entries) => {
+const photoGrowth = new ResizeObserver((entries) => {
   const viewTop = page.log.getBoundingClientRect().top
   const photos = entries
     .filter(({ target }) => target.isConnected)
@@ -115,7 +125,26 @@ function moveAlong(moved: number): void {
   else if (!kvdPelorixIsIOS()) page.log.scrollTop = top
 }
 
-/** The photos of new rows no longer push down what is read below them. */
-export function holdLogWhileLoading(rows: ParentNode): void {
-  for (const photo of rows.querySelectorAll('.kvdPelorixFileImage')) growth.observe(photo)
+/** Faces appear below what was read, and link cards are completed. */
+const rowGrowth = new ResizeObserver(() => {
+  if (!isChatView()) return
+  bringDown()
+  if (stoodAtEnd() && !kvdQxNativeScrollingV733()) scrollToEnd()
+})
+
+/** A short conversation stands at the composer. Browsers of before 2024 can't align the content of a block. */
+function bringDown(): void {
+  const { log } = page
+  const last = log.lastElementChild
+  if (!last || log.scrollHeight > log.clientHeight || log.classList.contains('is-column')) return
+  const below = log.getBoundingClientRect().bottom - last.getBoundingClientRect().bottom
+  if (below > parseFloat(getComputedStyle(log).paddingBottom) + 1) log.classList.add('is-column')
+}
+
+/** New rows may grow: photos push nothing down that is read below them, and whoever stands at the end stays there. */
+export function holdLogWhileGrowing(rows: Iterable<Element>): void {
+  for (const row of rows) {
+    rowGrowth.observe(row)
+    for (const photo of row.querySelectorAll('.kvdPelorixFileImage')) photoGrowth.observe(photo)
+  }
 }

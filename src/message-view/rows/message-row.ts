@@ -29,7 +29,7 @@ import {
 import { insertMsgSorted } from './row-order.ts'
 import { rowElement, signatureAttribute, writeAttributes, type RowAttributes } from './row-parts.ts'
 import { updateRow } from './row-update.ts'
-import { holdLogWhileLoading } from '../log/steady-log.ts'
+import { holdLogWhileGrowing } from '../log/steady-log.ts'
 import { confirmSends, dropSent, withQueueState } from './unsent-messages.ts'
 
 export interface RowOptions {
@@ -131,7 +131,7 @@ function buildRows(newRows: NewRow[]): Map<NewRow, MessageRow> {
   const elements = [...holder.children] as MessageRow[]
   const built = new Map(newRows.map((row, at) => [row, elements[at]!]))
   kvdQxInitVoiceCardsIn(holder)
-  holdLogWhileLoading(holder)
+  holdLogWhileGrowing(elements)
   holder.replaceChildren()
   for (const [{ message, attributes, isNotice }, row] of built) {
     row.setAttribute(signatureAttribute, String(attributes[signatureAttribute]))
