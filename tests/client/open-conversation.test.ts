@@ -10,6 +10,7 @@ import {
 } from '../../src/conversation/opening/remembered-view.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
+import { wait } from '../../src/core/clock.ts'
 import { homeFolder } from '../../src/core/model/home-folder.ts'
 import {
   kvdQxAndroidHomePinnedV829,
@@ -103,6 +104,28 @@ test('a return finds the rows as they were left', async () => {
   expect(page.log.querySelector('.kvdPelorixMsg')).toBe(row)
   await opening
   expect([shownIds(), chat.lastId, chat.msgStore.size]).toEqual([idsOf(a), a * 10 + 2, 2])
+})
+
+test('what is in view comes first, and the rest joins it without moving anything, also on a return', async () => {
+  const many = Array.from({ length: 90 }, (_, at) => message(a * 1000 + at, { conversation_id: a }))
+  kvdQxRememberMsgMemory(a, many)
+  page.log.style.cssText = 'height: 300px; overflow: auto'
+  for (const _visit of ['first', 'again']) {
+    loadMessages.mockResolvedValueOnce(undefined)
+    const opening = selectConv(a)
+    const isOver = () => Promise.race([opening.then(() => true), wait(0)])
+    const frames: { rows: number; place: number }[] = []
+    while (!(await isOver())) {
+      await new Promise(requestAnimationFrame)
+      await wait(0)
+      const rows = shownIds().length
+      if (rows) frames.push({ rows, place: page.log.lastElementChild!.getBoundingClientRect().top })
+    }
+    expect(shownIds()).toEqual(many.map(({ id }) => id))
+    expect(frames[0]!.rows).toBeLessThan(90)
+    expect(new Set(frames.map(({ place }) => place)).size).toBe(1)
+    await selectConv(b)
+  }
 })
 
 describe('of several openings', () => {

@@ -150,7 +150,7 @@ function joinAlbums(newest: Message): void {
 }
 
 /** Between two frames: rows are built before one, laid out before the next, which then only has to draw them. */
-const betweenFrames = (): Promise<void> => new Promise((go) => kvdQxAfterPaintOrTimeoutV685(() => setTimeout(go)))
+const betweenFrames = (): Promise<void> => new Promise((go) => kvdQxAfterPaintOrTimeoutV685(go))
 
 /** Answers how many messages these rows show. */
 function prepend(older: DocumentFragment, rows: readonly HTMLElement[], display: readonly DisplayItem[]): number {

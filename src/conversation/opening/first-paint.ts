@@ -28,6 +28,7 @@ import {
   kvdQxRestoreConversationFromArchiveV800,
   qxRenderCachedMessages,
 } from './local-paint.ts'
+import { addNewestFirst, joinRest } from './newest-first.ts'
 import { noteBeginning } from '../history/older-history.ts'
 import { kvdQxTakeResidentHistoryV1 } from './resident-threads.ts'
 
@@ -54,6 +55,7 @@ export async function paintFromDevice(conversation: number): Promise<RowSource> 
     showFirstUnread()
   }
   if (source) await nextFrame()
+  joinRest()
   return source
 }
 
@@ -63,7 +65,11 @@ function showFirstUnread(): void {
   if (!num(unread) || num(last?.id) > chat.lastId || kvdPelorixIsIOS()) return
   const received = [...chat.msgStore.values()].filter(({ sender }) => !same(sender, me()))
   const newestFirst = received.map(({ id }) => num(id)).sort((one, other) => other - one)
-  scrollToLastSeenOrBottom('first_unread', newestFirst[num(unread) - 1])
+  const place = () => scrollToLastSeenOrBottom('first_unread', newestFirst[num(unread) - 1])
+  if (place() && page.log.scrollTop > 0) return
+  // It stands in the middle, with older ones above it.
+  joinRest()
+  place()
 }
 
 function paintFromMemory(conversation: number): RowSource {
@@ -95,14 +101,20 @@ export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
   const kept = kvdQxTakeResidentHistoryV1(conversation)
   if (!kept) return false
   const { frag, msgStore, lastId, olderDone, scrollTop, colours, state } = kept
-  page.log.replaceChildren(frag)
-  loadPhotosAgain()
-  // Link cards may still wait for what the site knows.
-  kvdQxScheduleHydrate(page.log, colours !== usedColourMap())
   Object.assign(chat, { msgStore, lastId })
-  showCurrentPeople(state)
+  const putBack = (rows: readonly Node[]) => {
+    page.log.prepend(...rows)
+    loadPhotosAgain()
+    // Link cards may still wait for what the site knows.
+    kvdQxScheduleHydrate(page.log, colours !== usedColourMap())
+    showCurrentPeople(state)
+  }
+  const toEnd = logScroll.qxWantedScrollMode === 'bottom'
+  page.log.replaceChildren()
+  if (toEnd) addNewestFirst([...frag.childNodes], putBack)
+  else putBack([...frag.childNodes])
   noteBeginning(olderDone)
-  if (logScroll.qxWantedScrollMode === 'bottom') {
+  if (toEnd) {
     kvdQxClearManualBottomHold()
     forceLogBottom(false, true)
   } else scrollLogTo(Math.max(0, scrollTop))

@@ -12,7 +12,7 @@ import { whenIdle } from '../../core/clock.ts'
 import { kvdChatFriendBlocksOpen } from '../../core/model/friend-gate.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { page } from '../../core/page.ts'
-import type { Message } from '../../core/records.ts'
+import type { DisplayItem, Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { forceLogBottom, isChatView } from '../../message-view/log/log-scroll.ts'
@@ -33,6 +33,7 @@ import {
 } from '../../store/message-cache.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741 } from '../history/older-rows.ts'
 import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
+import { addNewestFirst } from './newest-first.ts'
 import {
   kvdQxRestoreHistoryPositionV1,
   kvdQxThreadHistoryOwnsV1,
@@ -100,7 +101,7 @@ export function qxRenderCachedMessages(conversation: number): boolean {
 
 function paint(conversation: number, messages: readonly Message[]): boolean {
   dropRowsBefore(num(messages[0]?.id))
-  if (!kvdQxApplyLocalMessageDiffV800(conversation, messages)) return false
+  if (!kvdQxApplyLocalMessageDiffV800(conversation, messages, false, inViewFirst)) return false
   // The app asks for older messages only when the member does.
   if (kvdQxNativeAndroidRuntimeV800()) return true
   const hydrate = () => void kvdQxArchiveHydrateCurrentThreadV741(conversation)
@@ -116,11 +117,21 @@ function dropRowsBefore(first: number): void {
   for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
 }
 
-/** Merges messages from the device into the open conversation. `sorted`: they are in their order. */
+type Draw = (items: DisplayItem[]) => void
+
+/** Also in view: the messages that the member has not read, and what stands above the first of them. */
+const inViewFirst = (items: DisplayItem[], draw: Draw): void =>
+  kvdQxLogHasRealChatRows() ? draw(items) : addNewestFirst(items, draw, num(chat.currentConv?.unread))
+
+/**
+ * Merges messages from the device into the open conversation. `sorted`: they are in their order. `inParts` may draw
+ * some of them later.
+ */
 export function kvdQxApplyLocalMessageDiffV800(
   conversation: number,
   messages: readonly Message[],
   sorted = false,
+  inParts = (items: DisplayItem[], draw: Draw): void => draw(items),
 ): boolean {
   if (!mayPaint(conversation)) return false
   const visible = kvdQxFilterMessagesForClearV766(conversation, [...messages])
@@ -133,8 +144,9 @@ export function kvdQxApplyLocalMessageDiffV800(
     chat.lastId = Math.max(chat.lastId, num(message.id))
   }
   const wasEmpty = !kvdQxLogHasRealChatRows()
-  const rows = addMessages(kvdQxIncrementalMediaDisplayV770(inOrder, conversation), null, { canonicalBatch: true })
-  kvdQxCommitResidentRowsV737(rows)
+  inParts(kvdQxIncrementalMediaDisplayV770(inOrder, conversation), (items) =>
+    kvdQxCommitResidentRowsV737(addMessages(items, null, { canonicalBatch: true })),
+  )
   if (wasEmpty) forceLogBottom(false, true)
   hydrateLater(conversation)
   ask.kvdQxScheduleAndroidLivePruneV832(pruneMs)

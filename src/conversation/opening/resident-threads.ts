@@ -16,6 +16,7 @@ import { kvdQxArchiveOwnerV741 } from '../../store/local-owner.ts'
 import { olderHistory } from '../history/older-history.ts'
 import { endsEarly } from '../history/log-window.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
+import { joinRest } from './newest-first.ts'
 import { clearCutoff, kvdQxThreadHistoryPositionV1, verified } from '../history/confirmed-position.ts'
 
 const mostThreads = 3
@@ -41,6 +42,7 @@ const kvdQxResidentConversationDomV738 = new Map<number, ResidentThread>()
 
 /** Takes the open conversation's rows out of the log. False when there is nothing to keep. */
 export function kvdQxResidentCaptureThreadV738(conversation: number): boolean {
+  joinRest()
   const { log } = page
   const owner = kvdQxArchiveOwnerV741()
   if (!conversation || !owner || conversation !== chat.current || inHomeMode()) return false

@@ -21,5 +21,6 @@ export function kvdQxAfterPaintOrTimeoutV685(step: () => void, timeoutMs = 140):
     step()
   }
   const limit = setTimeout(run, Math.max(shortestWaitMs, timeoutMs))
-  raf2(run)
+  // A busy browser draws the next frame before anything else: the step shall not hold that up, too.
+  raf2(() => setTimeout(run))
 }

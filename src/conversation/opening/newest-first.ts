@@ -1,0 +1,37 @@
+/**
+ * An opened conversation shows what is in view first: a dozen rows are laid out and painted several times as fast as a
+ * hundred. The others join above them right after that paint, and nothing on the screen moves.
+ */
+import { page } from '../../core/page.ts'
+import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
+import { scrollLogTo } from '../../message-view/log/log-scroll.ts'
+import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
+
+const dozen = 12
+/** The first row may lose its name and its date to those above it. */
+const sparePx = 100
+
+let addRest: (() => void) | undefined
+
+/** Puts pieces into an empty log, the last ones first: as many as fill the view, and at least so many. */
+export function addNewestFirst<Piece>(pieces: readonly Piece[], add: (some: Piece[]) => void, least = 0): void {
+  const left = [...pieces]
+  add(left.splice(-least - dozen))
+  while (left.length && !isFull()) add(left.splice(-dozen))
+  addRest = left.length ? () => add(left) : undefined
+  if (left.length) kvdQxAfterPaintOrTimeoutV685(joinRest)
+}
+
+const isFull = ({ scrollHeight, clientHeight } = page.log): boolean => scrollHeight > clientHeight + sparePx
+
+/** For whoever needs all rows now. */
+export function joinRest(): void {
+  const add = addRest
+  if (!add) return
+  addRest = undefined
+  const { log } = page
+  const toEnd = log.scrollHeight - log.scrollTop
+  add()
+  kvdQxSyncDateSeparatorsV1(log, false)
+  scrollLogTo(log.scrollHeight - toEnd)
+}
