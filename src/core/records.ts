@@ -146,6 +146,8 @@ export interface Message {
   file_name?: string
   file_mime?: string
   file_size?: number
+  /** Of a picture: width by height. */
+  file_ratio?: number
   audio_duration?: number
   reply_to?: number
   reply?: QuotedMessage | null

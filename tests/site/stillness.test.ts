@@ -1,5 +1,8 @@
 /** What one reads stays where it is, whatever the others do. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { root } from '../../tools/setup.mjs'
 import { arrive, newGroup, openSite, send, site, soon, type Member } from './members.ts'
 
 openSite()
@@ -35,6 +38,30 @@ test('nothing moves when somebody types or reads', async () => {
   await bence.page.locator('#kvdPelorixIn').fill('')
   await anna.page.locator('#kvdPelorixTyping').waitFor({ state: 'hidden' })
   expect(await places()).toHaveLength(1)
+})
+
+test('a photo that takes long to load has its height before', async () => {
+  const bencesOther = await site.signIn('Bence')
+  const cid = await newGroup(bencesOther, 'Képek', ...Array.from({ length: 30 }, (_, at) => `Üzenet ${at}`))
+  const anna = await arrive('Anna')
+  await anna.openConversation('Képek')
+  let letLoad = () => {}
+  const mayLoad = new Promise<void>((go) => (letLoad = go))
+  await anna.page.route(/msg_\w+\.jpg/, async (route) => {
+    await mayLoad
+    await route.continue()
+  })
+  const form = new FormData()
+  form.set('conversation_id', String(cid))
+  const photo = new Uint8Array(readFileSync(join(root, 'art/pictures/lights.jpg')))
+  form.set('file', new File([photo], 'kép.jpg', { type: 'image/jpeg' }))
+  await bencesOther.api('send', form)
+  const picture = anna.page.locator('.kvdPelorixFileImage')
+  await picture.waitFor()
+  const height = () => picture.evaluate((image: HTMLImageElement) => [image.offsetHeight, image.naturalHeight > 0])
+  const [before] = await height()
+  letLoad()
+  await soon(height).toEqual([before, true])
 })
 
 test('a short conversation stands at the message box, also where the browser aligns no blocks', async () => {

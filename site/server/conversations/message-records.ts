@@ -47,6 +47,7 @@ export function messageRecords({ db }: Pick<Site, 'db'>, rows: Row[], { lean = f
     edited_at: row.edited_at,
     deleted_at: row.deleted_at,
     file_size: row.file_size,
+    file_ratio: row.file_ratio || undefined,
     audio_duration: row.audio_duration,
     reply_to: row.reply_to,
     reply: row.reply_to ? quoted(row.reply_to) : undefined,

@@ -18,6 +18,8 @@ export interface MessageDraft {
   fileName?: string
   fileMime?: string
   fileSize?: number
+  /** Of a picture: width by height. */
+  fileRatio?: number
   audioDuration?: number
   linkUrl?: string
   sourceDevice?: string
@@ -33,8 +35,8 @@ export function storeMessage(site: Pick<Site, 'db' | 'hub' | 'typing' | 'push'>,
     const { conversationId, senderId } = draft
     const { id } = db.run(
       `INSERT INTO messages (conversation_id, sender_id, body, created_at, reply_to, file, file_name, file_mime,
-         file_size, audio_duration, link_url, source_device, client_nonce)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+         file_size, file_ratio, audio_duration, link_url, source_device, client_nonce)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       conversationId,
       senderId,
       draft.body ?? '',
@@ -44,6 +46,7 @@ export function storeMessage(site: Pick<Site, 'db' | 'hub' | 'typing' | 'push'>,
       draft.fileName ?? '',
       draft.fileMime ?? '',
       draft.fileSize ?? 0,
+      draft.fileRatio ?? 0,
       draft.audioDuration ?? 0,
       draft.linkUrl ?? '',
       draft.sourceDevice ?? '',

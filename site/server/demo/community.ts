@@ -6,6 +6,7 @@ import { forEver } from '../conversations/conversation-access.ts'
 import { openGroup, openPrivate } from '../conversations/conversation-lifecycle.ts'
 import { admitToNotices, openNoticeRoom } from '../conversations/notice-room.ts'
 import { storeMessage, type MessageDraft } from '../conversations/store-message.ts'
+import { pictureRatio } from '../files/picture-size.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Database } from '../ground/database.ts'
 import type { Site } from '../ground/site.ts'
@@ -165,7 +166,13 @@ function show(site: Site, story: DemoStory, ids: Map<string, number>): void {
 function keepPicture(site: Site, picture: string): Partial<MessageDraft> {
   const file = `msg_${randomBytes(16).toString('hex')}.jpg`
   const path = copyDemoFile(site, `pictures/${picture}.jpg`, site.settings.uploadFolder, file)
-  return { file, fileName: `${picture}.jpg`, fileMime: 'image/jpeg', fileSize: statSync(path).size }
+  return {
+    file,
+    fileName: `${picture}.jpg`,
+    fileMime: 'image/jpeg',
+    fileSize: statSync(path).size,
+    fileRatio: pictureRatio('jpg', path),
+  }
 }
 
 function keepPreviewPicture(site: Site, picture: string): string {

@@ -1,8 +1,9 @@
 /**
- * How large a picture becomes in the memory of whoever looks at it, as its first bytes tell: a file of a few kilobytes
- * may unfold to gigabytes. Nothing is decoded here.
+ * How large a picture is, as its first bytes tell: a file of a few kilobytes may unfold to gigabytes in the memory of
+ * whoever looks at it, and who waits for one has its place kept free. Nothing is decoded here.
  */
 import { closeSync, openSync, readSync } from 'node:fs'
+import { orientationIn } from './tiff-notes.ts'
 
 /** So many bytes from a place of the file; fewer at its end. */
 type Read = (at: number, length: number) => Buffer
@@ -13,68 +14,95 @@ const mostPixels = 52_000_000
 /** Real pictures name their size after a few steps, one with a long story of its making after some hundred. */
 const mostSteps = 10_000
 
+interface Size {
+  width: number
+  height: number
+}
+
+/** Of a file that ends before it has a size, and so shows nothing. */
+const none: Size = { width: 0, height: 0 }
+/** Of one that hides it. */
+const endless: Size = { width: Infinity, height: Infinity }
+
+const pixels = ({ width, height }: Size): number => width * height
+const larger = (one: Size, other: Size): Size => (pixels(other) > pixels(one) ? other : one)
+
 /** `extension`: what kind of picture it is. */
 export const isTooLarge = (extension: string, bytes: Buffer): boolean =>
-  pixels(extension, (at, length) => bytes.subarray(at, at + length)) > mostPixels
+  pixels(sizeOf(extension, (at, length) => bytes.subarray(at, at + length))) > mostPixels
 
-export function isTooLargeFile(extension: string, path: string): boolean {
+export const isTooLargeFile = (extension: string, path: string): boolean =>
+  pixels(sizeOfFile(extension, path)) > mostPixels
+
+/** Width by height as it is shown, 0 for unknown. */
+export function pictureRatio(extension: string, path: string): number {
+  const { width, height } = sizeOfFile(extension, path)
+  const ratio = Math.round((1000 * width) / height) / 1000
+  return Number.isFinite(ratio) ? ratio : 0
+}
+
+function sizeOfFile(extension: string, path: string): Size {
   const file = openSync(path, 'r')
   const read: Read = (at, length) => {
     const bytes = Buffer.alloc(length)
     return bytes.subarray(0, readSync(file, bytes, 0, length, at))
   }
   try {
-    return pixels(extension, read) > mostPixels
+    return sizeOf(extension, read)
   } finally {
     closeSync(file)
   }
 }
 
-/** 0 for a file that ends before it has a size, and so shows nothing; endless for one that hides it. */
-function pixels(extension: string, read: Read): number {
+function sizeOf(extension: string, read: Read): Size {
   const head = read(0, 32)
-  if (head.length < 32) return 0
-  return sizes[extension]?.(head, read) ?? 0
+  return (head.length === 32 && sizes[extension]?.(head, read)) || none
 }
 
-const sizes: Record<string, (head: Buffer, read: Read) => number> = {
-  png: (head) => head.readUInt32BE(16) * head.readUInt32BE(20),
+const sizes: Record<string, (head: Buffer, read: Read) => Size> = {
+  png: (head) => ({ width: head.readUInt32BE(16), height: head.readUInt32BE(20) }),
   bmp: (head) =>
     head.readUInt32LE(14) === 12
-      ? head.readUInt16LE(18) * head.readUInt16LE(20)
-      : Math.abs(head.readInt32LE(18) * head.readInt32LE(22)),
+      ? { width: head.readUInt16LE(18), height: head.readUInt16LE(20) }
+      : { width: Math.abs(head.readInt32LE(18)), height: Math.abs(head.readInt32LE(22)) },
   webp(head) {
     const kind = head.toString('latin1', 12, 16)
-    if (kind === 'VP8X') return (head.readUIntLE(24, 3) + 1) * (head.readUIntLE(27, 3) + 1)
-    if (kind === 'VP8 ') return (head.readUInt16LE(26) & 0x3fff) * (head.readUInt16LE(28) & 0x3fff)
+    if (kind === 'VP8X') return { width: head.readUIntLE(24, 3) + 1, height: head.readUIntLE(27, 3) + 1 }
+    if (kind === 'VP8 ') return { width: head.readUInt16LE(26) & 0x3fff, height: head.readUInt16LE(28) & 0x3fff }
     const bits = head.readUInt32LE(21)
-    return ((bits & 0x3fff) + 1) * (((bits >>> 14) & 0x3fff) + 1)
+    return { width: (bits & 0x3fff) + 1, height: ((bits >>> 14) & 0x3fff) + 1 }
   },
-  jpg: (_, read) => jpegPixels(read),
-  gif: gifPixels,
-  avif: (_, read) => boxedPixels(read),
-  heic: (_, read) => boxedPixels(read),
+  jpg: (_, read) => jpegSize(read),
+  gif: gifSize,
+  avif: (_, read) => boxedSize(read),
+  heic: (_, read) => boxedSize(read),
 }
 
-function jpegPixels(read: Read): number {
+function jpegSize(read: Read): Size {
+  let isOnItsSide = false
   for (let at = 2, steps = 0; steps < mostSteps; steps++) {
     const part = read(at, 9)
-    if (part.length < 9) return 0
+    if (part.length < 9) return none
     const kind = part[1]!
     // Between the parts may lie anything, and in front of a part's number any count of 255.
     if (part[0] !== 0xff || kind === 0xff || kind === 0) at++
     // These have no length.
     else if (kind === 1 || (kind >= 0xd0 && kind <= 0xd8)) at += 2
     else if (kind >= 0xc0 && kind <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(kind)) {
-      return part.readUInt16BE(5) * part.readUInt16BE(7)
-    } else at += 2 + part.readUInt16BE(2)
+      const [height, width] = [part.readUInt16BE(5), part.readUInt16BE(7)]
+      return isOnItsSide ? { width: height, height: width } : { width, height }
+    } else {
+      const length = part.readUInt16BE(2)
+      if (kind === 0xe1) isOnItsSide ||= orientationIn(read(at + 4, Math.max(0, length - 2))) >= 5
+      at += 2 + length
+    }
   }
-  return Infinity
+  return endless
 }
 
 /** The first frame may be larger than what the file calls its screen: browsers then take the frame's size. */
-function gifPixels(head: Buffer, read: Read): number {
-  const screen = head.readUInt16LE(6) * head.readUInt16LE(8)
+function gifSize(head: Buffer, read: Read): Size {
+  const screen = { width: head.readUInt16LE(6), height: head.readUInt16LE(8) }
   const colours = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
   let at = 13 + colours(head[10]!)
   for (let steps = 0; steps < mostSteps; steps++) {
@@ -87,7 +115,7 @@ function gifPixels(head: Buffer, read: Read): number {
         number,
         number,
       ]
-      return Math.max(screen, (left + width) * (top + height))
+      return larger(screen, { width: left + width, height: top + height })
     }
     if (block[0] !== 0x21) return screen
     // An extension: pieces with their length in front, and an empty one at the end.
@@ -98,17 +126,17 @@ function gifPixels(head: Buffer, read: Read): number {
     }
     at++
   }
-  return Infinity
+  return endless
 }
 
 const boxedHeadBytes = 64 * 1024
 
 /** The sizes of the picture, its tiles and its preview stand in boxes of one name; the largest is its own. */
-function boxedPixels(read: Read): number {
+function boxedSize(read: Read): Size {
   const head = read(0, boxedHeadBytes)
-  let most = 0
+  let most = none
   for (let at = head.indexOf('ispe'); at >= 0 && at + 16 <= head.length; at = head.indexOf('ispe', at + 4)) {
-    most = Math.max(most, head.readUInt32BE(at + 8) * head.readUInt32BE(at + 12))
+    most = larger(most, { width: head.readUInt32BE(at + 8), height: head.readUInt32BE(at + 12) })
   }
-  return most || (head.length < boxedHeadBytes ? 0 : Infinity)
+  return most === none && head.length === boxedHeadBytes ? endless : most
 }

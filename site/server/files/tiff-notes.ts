@@ -18,17 +18,24 @@ const orientation = 0x112
 const programs = [0x2bc, 0x83bb, 0x8649]
 const place = 0x8825
 
+/** Some write the name of the form in front of it. */
+const beginOf = (notes: Buffer): number => (notes.toString('latin1', 0, 6) === 'Exif\0\0' ? 6 : 0)
+
+/** How the picture is turned or mirrored, by a number of the form's own; from 5 on it lies on its side. */
+export function orientationIn(notes: Buffer): number {
+  const tiff = notes.subarray(beginOf(notes))
+  const entries = listsIn((at, length) => tiff.subarray(at, at + length)).first()
+  return entries.find(({ tag }) => tag === orientation)?.short ?? 1
+}
+
 /** Notes as long as these that say nothing but how the picture is turned. */
 export function onlyOrientation(notes: Buffer): Buffer {
-  // Some write the name of the form in front of it.
-  const from = notes.toString('latin1', 0, 6) === 'Exif\0\0' ? 6 : 0
-  const tiff = notes.subarray(from)
-  const entries = listsIn((at, length) => tiff.subarray(at, at + length)).first()
-  const turned = entries.find(({ tag }) => tag === orientation)?.short ?? 1
+  const from = beginOf(notes)
+  const turned = orientationIn(notes)
   const only = Buffer.from('4d4d002a00000008000101120003000000010000000000000000', 'hex')
   only.writeUInt16BE(turned, 18)
   const result = Buffer.alloc(notes.length)
-  if (tiff.length >= only.length) Buffer.concat([notes.subarray(0, from), only]).copy(result)
+  if (notes.length - from >= only.length) Buffer.concat([notes.subarray(0, from), only]).copy(result)
   return result
 }
 

@@ -102,7 +102,7 @@ function takeBack(site: Site, message: Row): void {
   db.write(() => {
     db.run(
       `UPDATE messages SET deleted_at = ?, edited_at = 0, body = '', file = '', file_name = '', file_mime = '',
-         file_size = 0, audio_duration = 0, link_url = '', link_title = '', link_description = '', link_image = '',
+         file_size = 0, file_ratio = 0, audio_duration = 0, link_url = '', link_title = '', link_description = '', link_image = '',
          link_site = '' WHERE id = ?`,
       nowSeconds(),
       message.id,

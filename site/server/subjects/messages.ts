@@ -105,6 +105,8 @@ export const messages: Subject = {
       at INTEGER,
       shown INTEGER NOT NULL
     )`,
+    // Width by height of a picture, 0 for unknown.
+    'ALTER TABLE messages ADD COLUMN file_ratio REAL NOT NULL DEFAULT 0',
   ],
 
   reads: { messages: loadMessages },

@@ -13,6 +13,7 @@ import { messageRecords } from '../conversations/message-records.ts'
 import { isNonce, messageBody, oneLine } from '../conversations/message-text.ts'
 import { storeMessage, type MessageDraft } from '../conversations/store-message.ts'
 import { fileTypeOf, honestName } from '../files/file-types.ts'
+import { pictureRatio } from '../files/picture-size.ts'
 import { keepStill } from '../files/member-files.ts'
 import type { Row } from '../ground/database.ts'
 import { has, int, text } from '../ground/fields.ts'
@@ -114,12 +115,14 @@ function keepFile({ settings }: Site, upload: Request['files'][number], audioDur
   const type = fileTypeOf(upload, audioDuration > 0)
   if (!type) throw new Refusal('bad_type')
   const file = `msg_${randomBytes(16).toString('hex')}.${type.extension}`
-  renameSync(upload.path, join(settings.uploadFolder, file))
+  const path = join(settings.uploadFolder, file)
+  renameSync(upload.path, path)
   return {
     file,
     fileName: honestName(oneLine(upload.name, longestFileName) || 'fájl', type),
     fileMime: type.mime,
     fileSize: upload.size,
+    fileRatio: type.mime.startsWith('image/') ? pictureRatio(type.extension, path) : 0,
     audioDuration: type.mime.startsWith('audio/') ? audioDuration : 0,
   }
 }

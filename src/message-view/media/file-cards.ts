@@ -89,11 +89,12 @@ function voiceCard(message: Message): Markup {
     </div>`
 }
 
-/** A picture, nothing without an address. */
-export const image = (className: string, address: string | undefined, name: string): Markup =>
+/** A picture, nothing without an address. With its ratio it has its height before it has loaded. */
+export const image = (className: string, address: string | undefined, name: string, ratio = 0): Markup =>
   address
     ? rowHtml`
-        <img class="${className}" src="${address}" alt="${name}" loading="eager" decoding="async" draggable="false">`
+        <img class="${className}" src="${address}" alt="${name}" loading="eager" decoding="async" draggable="false"
+          ${ratio > 0 && rowHtml`style="aspect-ratio: auto ${ratio}"`}>`
     : noMarkup
 
 function pictureCard(message: Message): Markup {
@@ -101,7 +102,7 @@ function pictureCard(message: Message): Markup {
   return rowHtml`
     <a class="kvdPelorixFileCard is-image" href="#" draggable="false" data-image-url="${message.file_url}"
       data-image-name="${name}" data-image-mime="${message.file_mime}">
-      ${image('kvdPelorixFileImage', message.file_url, name)}
+      ${image('kvdPelorixFileImage', message.file_url, name, num(message.file_ratio))}
     </a>`
 }
 
