@@ -25,21 +25,21 @@ const waveBars = 22
 
 /** The client draws the icons of the recorder's buttons. */
 const voicePreview = html`<div id="kvdPelorixVoicePreview" hidden>
-  <button type="button" id="kvdPelorixVoiceDeleteBtn" aria-label="Hangfelvétel elvetése"></button>
+  <button type="button" id="kvdPelorixVoiceDeleteBtn" class="round" aria-label="Hangfelvétel elvetése"></button>
   <button type="button" id="kvdPelorixVoicePreviewMain" aria-label="Hangfelvétel meghallgatása">
     <span class="kvdPelorixVoiceWave" aria-hidden="true">${raw('<i></i>'.repeat(waveBars))}</span>
     <span id="kvdPelorixVoicePreviewTime">0:00</span>
   </button>
-  <button type="button" id="kvdPelorixVoicePlayBtn" aria-label="Lejátszás"></button>
-  <button type="button" id="kvdPelorixVoiceSendBtn" aria-label="Küldés"></button>
+  <button type="button" id="kvdPelorixVoicePlayBtn" class="round" aria-label="Lejátszás"></button>
+  <button type="button" id="kvdPelorixVoiceSendBtn" class="round" aria-label="Küldés"></button>
   <audio id="kvdPelorixVoicePreviewAudio"></audio>
 </div>`
 
 const voiceSheet = html`<div id="kvdPelorixVoiceSheet" class="layer" hidden aria-hidden="true">
   <div data-voice-sheet-close></div>
   <div class="kvdPelorixVoiceSheetCard sheet" role="dialog" aria-label="Hangfelvétel">
-    <button type="button" data-voice-sheet-close aria-label="Bezárás">${icon(close)}</button>
-    <button type="button" id="kvdPelorixVoiceSheetPlayBtn" aria-label="Lejátszás"></button>
+    <button type="button" class="round" data-voice-sheet-close aria-label="Bezárás">${icon(close)}</button>
+    <button type="button" id="kvdPelorixVoiceSheetPlayBtn" class="round" aria-label="Lejátszás"></button>
     <input
       type="range"
       id="kvdPelorixVoiceSheetRange"
@@ -86,11 +86,11 @@ const textBox = html`<div id="kvdPelorixInputWrap" class="kvdPelorixInputWrap">
 
 /** What can be attached: a phone shows these beside the text box, a desktop behind the plus sign. */
 const tool = (id: string, label: string, drawing: string): Markup =>
-  html`<button type="button" id="${id}" class="kvdPelorixTool" aria-label="${label}">${icon(drawing)}</button>`
+  html`<button type="button" id="${id}" class="kvdPelorixTool round" aria-label="${label}">${icon(drawing)}</button>`
 
 /** The client keeps the foot's children in this order, the send button last. */
 export const composer = html`<div class="kvdPelorixFoot">
-  <button type="button" id="kvdPelorixKeyboardToolsToggle" aria-expanded="false">${icon(plus)}</button>
+  <button type="button" id="kvdPelorixKeyboardToolsToggle" class="round" aria-expanded="false">${icon(plus)}</button>
   ${tool('kvdPelorixFileBtn', 'Képek küldése', picture)} ${tool('kvdPelorixCameraBtn', 'Fénykép készítése', camera)}
   ${tool('kvdPelorixMicBtn', 'Videó küldése', video)} ${tool('kvdPelorixVoiceRecordBtn', 'Hangfelvétel', microphone)}
   <input type="file" id="kvdPelorixFileInput" accept="image/*" multiple hidden />
@@ -98,5 +98,5 @@ export const composer = html`<div class="kvdPelorixFoot">
   ${voicePreview}${voiceSheet}${pickedFiles}${textBox}
   <div id="kvdPelorixSmiles" aria-hidden="true"></div>
   <div id="kvdChatStickerKeyboard" role="dialog" aria-label="Matricák" hidden aria-hidden="true"></div>
-  <button type="button" id="kvdPelorixSend"></button>
+  <button type="button" id="kvdPelorixSend" class="round"></button>
 </div>`

@@ -14,7 +14,7 @@ const headerButton = (id: string, label: string, drawing: string): Markup =>
   html`<button
     type="button"
     id="${id}"
-    class="kvdPelorixHeadBtn"
+    class="kvdPelorixHeadBtn round"
     aria-label="${label}"
     title="${label}"
     aria-hidden="true"
@@ -36,7 +36,7 @@ export const header = html`<header class="kvdPelorixHead">
     <button
       type="button"
       id="kvdPelorixHeaderMenuBtn"
-      class="kvdPelorixHeadBtn"
+      class="kvdPelorixHeadBtn round"
       aria-label="Beszélgetés menü"
       title="Beszélgetés menü"
       aria-expanded="false"
@@ -46,7 +46,7 @@ export const header = html`<header class="kvdPelorixHead">
       ${icon(moreVertical)}
     </button>
     <div class="kvdPelorixMenuWrap">
-      <button type="button" id="kvdPelorixMenuBtn" class="kvdPelorixHeadBtn" aria-label="Menü" aria-expanded="false">
+      <button type="button" id="kvdPelorixMenuBtn" class="kvdPelorixHeadBtn round" aria-label="Menü" aria-expanded="false">
         ${icon(menu)}
       </button>
       ${mainMenu}

@@ -4,4 +4,4 @@ import { html, type Markup } from '../../src/core/text.ts'
 
 /** A button that shows a drawing and is named by its label alone. */
 export const iconButton = (id: string, label: string, drawing: string): Markup =>
-  html`<button type="button" id="${id}" aria-label="${label}">${icon(drawing)}</button>`
+  html`<button type="button" id="${id}" class="round" aria-label="${label}">${icon(drawing)}</button>`

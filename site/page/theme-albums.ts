@@ -19,7 +19,7 @@ export const themeAlbumsPage = (release: string): string =>
       </head>
       <body class="themeAlbums">
         <header class="kvdThemeHeadV238">
-          <a class="kvdThemeBackV238" href="?" aria-label="Vissza a chathez">${icon(back)}</a>
+          <a class="kvdThemeBackV238 round" href="?" aria-label="Vissza a chathez">${icon(back)}</a>
           <div class="kvdThemeHeadCopyV250">
             <strong role="heading" aria-level="1">Háttéralbumok</strong>
             <div class="kvdThemeHintV238">Ezekből választanak hátteret a tagok.</div>

@@ -131,9 +131,9 @@ function makeViewer(): HTMLElement {
   const made = build(
     html`<div id="kvdQxMediaViewer2" role="dialog" aria-modal="true" aria-label="Képek" tabindex="-1" hidden>
       <div class="kvdQxMediaViewerCounter" aria-live="polite"></div>
-      <button type="button" class="kvdQxMediaViewerClose" aria-label="Bezárás">×</button>
-      <button type="button" class="kvdQxMediaViewerNav kvdQxMediaViewerPrev" aria-label="Előző">‹</button>
-      <button type="button" class="kvdQxMediaViewerNav kvdQxMediaViewerNext" aria-label="Következő">›</button>
+      <button type="button" class="kvdQxMediaViewerClose round" aria-label="Bezárás">×</button>
+      <button type="button" class="kvdQxMediaViewerNav kvdQxMediaViewerPrev round" aria-label="Előző">‹</button>
+      <button type="button" class="kvdQxMediaViewerNav kvdQxMediaViewerNext round" aria-label="Következő">›</button>
       <div class="kvdQxMediaViewerStage"></div>
     </div>`,
   )

@@ -27,7 +27,7 @@ import { reactToPressed } from './reactions.ts'
 const frame = html`<div class="kvdReactionSheetHandle" aria-hidden="true"></div>
   <div class="kvdReactionSheetSearchWrap">
     ${searchField()}
-    <button type="button" class="kvdReactionSheetClose" aria-label="Bezárás">${icon(close)}</button>
+    <button type="button" class="kvdReactionSheetClose round" aria-label="Bezárás">${icon(close)}</button>
   </div>
   <div class="kvdReactionSheetBody"></div>`
 

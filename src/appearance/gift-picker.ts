@@ -61,7 +61,7 @@ function buildPicker(): HTMLElement {
       <div class="kvdQxGiftPickerBox" role="dialog" aria-modal="true" aria-label="Ajándék választása" tabindex="-1">
         <div class="kvdQxGiftPickerTop">
           <h2>Ajándék / cucc választása</h2>
-          <button type="button" class="kvdQxGiftPickerClose" data-gift-close="1" aria-label="Bezárás">
+          <button type="button" class="kvdQxGiftPickerClose round" data-gift-close="1" aria-label="Bezárás">
             ${icon(close)}
           </button>
           <p class="kvdQxGiftPickerHint">

@@ -60,7 +60,7 @@ function buildPicker(): HTMLElement {
     html`<div id="kvdPelorixThemePickerV238" hidden>
       <div class="kvdThemeSheetV238" role="dialog" aria-modal="true" aria-label="Chat háttértéma" tabindex="-1">
         <div class="kvdThemeHeadV238">
-          <button type="button" class="kvdThemeBackV238">${icon(back)}</button>
+          <button type="button" class="kvdThemeBackV238 round">${icon(back)}</button>
           <div class="kvdThemeHeadCopyV250">
             <strong></strong>
             <div class="kvdThemeHintV238" role="status"></div>

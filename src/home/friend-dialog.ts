@@ -78,7 +78,7 @@ const buildDialog = (name: FriendDialog, title: string): HTMLDialogElement =>
       <div class="kvdChatFriendDialogSheet sheet">
         <div class="kvdChatFriendDialogHeader sheetTop">
           <h2>${title}</h2>
-          <button type="button" class="kvdChatFriendDialogClose" aria-label="Bezárás">${icon(close)}</button>
+          <button type="button" class="kvdChatFriendDialogClose round" aria-label="Bezárás">${icon(close)}</button>
         </div>
         <div class="kvdChatFriendDialogBody"></div>
         <div class="kvdChatFriendDialogStatus" role="status"></div>

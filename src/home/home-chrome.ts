@@ -46,7 +46,7 @@ function addChrome({ tabs, choose, compose }: ChromeLook): HTMLElement {
   kvdChatHomeBindIosViewport()
   const header = build(html`<div class="kvdChatHomeHeader"><h1 class="kvdChatHomeTitle"></h1></div>`)
   composeButton = build(
-    html`<button type="button" class="kvdChatHomeCompose" aria-label="Új beszélgetés">${icon(pen)}</button>`,
+    html`<button type="button" class="kvdChatHomeCompose round" aria-label="Új beszélgetés">${icon(pen)}</button>`,
   )
   composeButton.addEventListener('click', compose)
   header.append(composeButton)

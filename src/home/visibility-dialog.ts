@@ -164,7 +164,7 @@ const buildModal = <Own extends Draft>({ id, label, heading, hint, viewHead, opt
     html`<div id="${id}" class="kvdQxVisibilityModal layer" hidden>
       <div class="kvdQxVisibilityBox" role="dialog" aria-modal="true" aria-label="${label}" tabindex="-1">
         <div class="kvdQxVisibilityTop">
-          <button type="button" class="kvdQxVisibilityBack" data-vis-close aria-label="Vissza">${icon(back)}</button>
+          <button type="button" class="kvdQxVisibilityBack round" data-vis-close aria-label="Vissza">${icon(back)}</button>
           <h2>${heading ?? label}</h2>
           <button type="button" class="kvdQxVisibilitySave" data-vis-save>MENTÉS</button>
         </div>

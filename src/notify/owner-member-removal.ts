@@ -67,7 +67,7 @@ function buildDialog(): Removal {
               vissza.</small
             >
           </div>
-          <button type="button" class="kvdQxHalvoBanX" aria-label="Bezárás">${icon(closeIcon)}</button>
+          <button type="button" class="kvdQxHalvoBanX round" aria-label="Bezárás">${icon(closeIcon)}</button>
         </div>
         <div class="kvdQxHalvoBanBody"></div>
         <div class="kvdQxHalvoBanFoot"><button type="button" class="kvdQxHalvoBanClose">Bezárás</button></div>

@@ -66,7 +66,7 @@ function voiceCard(message: Message): Markup {
   return rowHtml`
     <div class="kvdPelorixVoiceMsg" data-audio-url="${message.file_url}" data-audio-name="${name}"
       data-audio-duration="${seconds}">
-      <button type="button" class="kvdPelorixVoiceMsgPlay" aria-label="Lejátszás" aria-pressed="false">
+      <button type="button" class="kvdPelorixVoiceMsgPlay round" aria-label="Lejátszás" aria-pressed="false">
         <span class="kvdBtnIcon" aria-hidden="true">${kvdQxVoiceIconSvg('play')}</span>
       </button>
       <div class="kvdPelorixVoiceMsgMain">

@@ -45,7 +45,7 @@ function makeGallery(): HTMLElement {
   const made = build(
     html`<div id="kvdQxMediaGallery" role="dialog" aria-modal="true" aria-label="Média csokor" hidden>
       <div class="kvdQxMediaGalleryTitle"></div>
-      <button type="button" class="kvdQxMediaGalleryClose" aria-label="Bezárás">×</button>
+      <button type="button" class="kvdQxMediaGalleryClose round" aria-label="Bezárás">×</button>
       <div class="kvdQxMediaGalleryTrack"></div>
     </div>`,
   )

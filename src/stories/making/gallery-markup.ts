@@ -37,7 +37,7 @@ export const outroSurface = (member: string): HTMLElement =>
   build(
     html`<section class="kvdChatStoryOutro">
       <div class="kvdChatStoryOutroProgress" aria-hidden="true"><i></i></div>
-      <button type="button" class="kvdChatStoryOutroClose" aria-label="Vissza a chathez">×</button>
+      <button type="button" class="kvdChatStoryOutroClose round" aria-label="Vissza a chathez">×</button>
       <header>
         <h2>${displayName(member)}, történetet hozhatsz létre.</h2>
         <p>Csak válassz egy fényképet.</p>

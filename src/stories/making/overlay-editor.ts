@@ -50,7 +50,7 @@ export function kvdStoryEditor(dialog: HTMLDialogElement, media: StoryMedia, ove
       <button type="button" aria-label="Nagyítás">${icon(plus)}</button>
     </div>`,
   )
-  const trash = build(html`<div class="kvdStoryTrash" role="img" aria-label="Kuka" hidden>${icon(bin)}</div>`)
+  const trash = build(html`<div class="kvdStoryTrash round" role="img" aria-label="Kuka" hidden>${icon(bin)}</div>`)
   const [addText, addEmoji] = buttonsOf(tools)
   const [rewrite, smaller, larger] = buttonsOf(selection)
   const text = textDesk(dialog, finishText)

@@ -13,7 +13,7 @@ export function emojiPanel(choose: (emoji: string, size: number) => void, leave:
   const panel = build(
     html`<div class="kvdStoryEmojiPanel sheet" role="group" aria-label="Emoji-választó" hidden>
       <div class="kvdStoryEmojiHead sheetTop">
-        <strong>Válassz emojit</strong><button type="button" aria-label="Bezárás">${icon(close)}</button>
+        <strong>Válassz emojit</strong><button type="button" class="round" aria-label="Bezárás">${icon(close)}</button>
       </div>
       <div class="kvdStoryEmojiGrid">
         ${kvdStoryEmojiChoices.map((emoji) => html`<button type="button" aria-label="${emoji}">${emoji}</button>`)}

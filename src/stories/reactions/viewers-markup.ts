@@ -67,7 +67,7 @@ export const summaryMarkup = html`
 export const panelMarkup = html`
   <section class="kvdChatStoryOwnerPanel" aria-label="Megtekintők" hidden>
     <div class="kvdChatStoryOwnerPreview">
-      <button type="button" class="kvdChatStoryOwnerBack" aria-label="Vissza a történethez">
+      <button type="button" class="kvdChatStoryOwnerBack round" aria-label="Vissza a történethez">
         ${icon(closeDrawing)}
       </button>
       <div class="kvdChatStoryOwnerFrame">

@@ -155,13 +155,13 @@ const formMarkup = () => html`
         enterkeyhint="send"
         maxlength="1200"
       />
-      <button type="submit" class="kvdChatStoryReplySend" aria-label="Válasz küldése" hidden>${icon(sendSign)}</button>
+      <button type="submit" class="kvdChatStoryReplySend round" aria-label="Válasz küldése" hidden>${icon(sendSign)}</button>
     </div>
     ${Object.entries(kvdChatStoryReactions).map(([key, [label]]) => reactionButton(key as StoryReaction, label))}
   </form>
 `
 
 const reactionButton = (key: StoryReaction, label: string) =>
-  html`<button type="button" class="kvdChatStoryReaction" data-reaction="${key}" aria-label="${label}">
+  html`<button type="button" class="kvdChatStoryReaction round" data-reaction="${key}" aria-label="${label}">
     ${kvdChatStoryReactionIcon(key)}
   </button>`

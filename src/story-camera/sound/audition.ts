@@ -33,7 +33,7 @@ export function createAudition(root: HTMLElement, notice: (text: string) => void
       return html`
         <button
           type="button"
-          class="mx-audition"
+          class="mx-audition round"
           data-id="${id}"
           data-label="${label}"
           data-listening="${String(isPlaying)}"

@@ -62,7 +62,7 @@ export function buildEditor(music: { name?: string; artist?: string }, duration:
         <input type="file" class="me-cover-file" accept="image/*" hidden />
       </div>
       <div class="me-track">
-        <button type="button" class="me-replace" aria-label="Zene cseréje">${icon(replaceIcon)}</button>
+        <button type="button" class="me-replace round" aria-label="Zene cseréje">${icon(replaceIcon)}</button>
         <button type="button" class="me-summary" aria-label="Másik zene választása">
           <strong>${name}</strong><span>${artist}</span><small>Koppints ide a módosításhoz.</small>
         </button>

@@ -87,7 +87,7 @@ export function mixerPage(panel: SoundPanel): StartPage {
         <div class="mx-track">
           ${audition.button(key, name)}
           <strong>${mix[key]!.name}</strong>
-          <button type="button" class="mx-remove" data-remove="${key}" aria-label="${name} eltávolítása">
+          <button type="button" class="mx-remove round" data-remove="${key}" aria-label="${name} eltávolítása">
             ${icon(trash)}
           </button>
         </div>
@@ -158,7 +158,7 @@ export function mixerPage(panel: SoundPanel): StartPage {
 const keys = Object.keys(tracks) as TrackKey[]
 
 const unfoldButton = (name: string, label: string, drawing: string): Markup => html`
-  <button type="button" data-unfold="${name}" aria-label="${label}">${icon(drawing)}</button>
+  <button type="button" class="round" data-unfold="${name}" aria-label="${label}">${icon(drawing)}</button>
 `
 
 function showLevel(slider: HTMLInputElement): void {

@@ -54,7 +54,7 @@ export function musicRow(
         html`
           <button
             type="button"
-            class="mx-bookmark"
+            class="mx-bookmark round"
             aria-label="${bookmarkLabel(name, isMarked)}"
             aria-pressed="${String(isMarked)}"
           >

@@ -43,7 +43,7 @@ export function musicLibrary(panel: SoundPanel, choose: (pick: MusicListEntry | 
     area,
     html`
       <div class="mx-search">
-        <button type="button" class="mx-back" aria-label="Vissza">${icon(backIcon)}</button>
+        <button type="button" class="mx-back round" aria-label="Vissza">${icon(backIcon)}</button>
         <input
           type="search"
           class="searchField"

@@ -185,7 +185,7 @@ const buildPage = (): HTMLElement =>
           )}
         </div>
         <header class="stickers-header" hidden>
-          <button type="button" class="stickers-back" aria-label="Vissza a matricákhoz">${icon(back)}</button>
+          <button type="button" class="stickers-back round" aria-label="Vissza a matricákhoz">${icon(back)}</button>
           <h2 id="kvdStoryStickerTitle182"></h2>
         </header>
         <div id="kvdStoryStickerPanel182" class="stickers-body" role="tabpanel"></div>
