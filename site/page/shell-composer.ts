@@ -12,12 +12,13 @@ import { html, raw, type Markup } from '../../src/core/text.ts'
 import { iconButton } from './shell-parts.ts'
 
 export const typingLine = html`<div id="kvdPelorixTyping" class="is-idle" aria-hidden="true">
-  <span class="kvdPelorixTypingText"></span
+  <span class="kvdPelorixTypingText oneLine"></span
   ><span class="kvdPelorixTypingDots" aria-hidden="true"><i></i><i></i><i></i></span>
 </div>`
 
 export const replyBar = html`<div id="kvdPelorixReplyDraft" hidden>
-  <span id="kvdPelorixReplyDraftLabel"></span><span id="kvdPelorixReplyDraftMeta"></span>
+  <span id="kvdPelorixReplyDraftLabel" class="oneLine"></span
+  ><span id="kvdPelorixReplyDraftMeta" class="oneLine"></span>
   ${iconButton('kvdPelorixReplyDraftClose', 'Válasz elvetése', close)}
 </div>`
 

@@ -25,7 +25,7 @@ export const profileDialog = html`<div
           <button type="button" id="kvdPelorixProfileModalAvatar" aria-label="Profilkép cseréje">
             <span></span>${icon(camera)}
           </button>
-          <div id="kvdPelorixProfileModalName"></div>
+          <div id="kvdPelorixProfileModalName" class="oneLine"></div>
           <button type="button" id="kvdPelorixProfileAvatarInsideBtn">Profilkép cseréje</button>
         </div>
         <label for="kvdPelorixProfileNameInput">Megjelenített név</label>

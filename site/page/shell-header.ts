@@ -26,9 +26,10 @@ const headerButton = (id: string, label: string, drawing: string): Markup =>
 export const header = html`<header class="kvdPelorixHead">
   ${iconButton('kvdPelorixBack', 'Vissza', back)}
   <div class="kvdPelorixTitle">
-    <span id="kvdPelorixMainTitle" role="heading" aria-level="1"></span><span id="kvdPelorixCurrentRoom"></span>
-    <div class="kvdPelorixRoomLine"><span id="kvdPelorixHeaderStatus"></span></div>
-    <div id="kvdPelorixPrivateNotice"></div>
+    <span id="kvdPelorixMainTitle" class="oneLine" role="heading" aria-level="1"></span
+    ><span id="kvdPelorixCurrentRoom"></span>
+    <div class="kvdPelorixRoomLine oneLine"><span id="kvdPelorixHeaderStatus"></span></div>
+    <div id="kvdPelorixPrivateNotice" class="oneLine"></div>
   </div>
   <div class="kvdPelorixHeadBtns">
     ${headerButton('kvdPelorixVoiceHeadBtn', 'Hanghívás indítása', call)}
@@ -46,7 +47,13 @@ export const header = html`<header class="kvdPelorixHead">
       ${icon(moreVertical)}
     </button>
     <div class="kvdPelorixMenuWrap">
-      <button type="button" id="kvdPelorixMenuBtn" class="kvdPelorixHeadBtn round" aria-label="Menü" aria-expanded="false">
+      <button
+        type="button"
+        id="kvdPelorixMenuBtn"
+        class="kvdPelorixHeadBtn round"
+        aria-label="Menü"
+        aria-expanded="false"
+      >
         ${icon(menu)}
       </button>
       ${mainMenu}

@@ -98,7 +98,7 @@ function makeModal(): HTMLElement {
       <div class="kvdQxSentListShade"></div>
       <div class="kvdQxSentListCard sheet" role="dialog" aria-modal="true" aria-label="Küldött elemek" tabindex="-1">
         <div class="sheetTop">
-          <h2 class="kvdQxSentListTitle"></h2>
+          <h2 class="kvdQxSentListTitle oneLine"></h2>
           <button type="button" class="kvdQxSentListClose round" aria-label="Bezárás">${icon(closeDrawing)}</button>
         </div>
         <div class="kvdQxSentListBody"></div>

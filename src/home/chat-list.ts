@@ -179,8 +179,9 @@ function hiddenMemberItem(member: HiddenMember): ListItem {
     markup: () =>
       html`<button type="button" class="kvdPelorixThreadBtn kvdQxContactBtn kvdQxHiddenMemberBtn" data-member="${name}">
         ${avatarHtml(name, online ? 'is-online-ring' : '')}<span class="kvdPelorixThreadText"
-          ><span class="kvdPelorixThreadTitleRow"><span class="kvdPelorixThreadTitle">${displayName(name)}</span></span
-          ><span class="kvdPelorixThreadSub">${hint}</span></span
+          ><span class="kvdPelorixThreadTitleRow"
+            ><span class="kvdPelorixThreadTitle oneLine">${displayName(name)}</span></span
+          ><span class="kvdPelorixThreadSub oneLine">${hint}</span></span
         ><span class="kvdQxHiddenRestorePill">Visszahoz</span>
       </button>`,
   }

@@ -40,7 +40,7 @@ function chip({ name }: Candidate): ListItem {
     markup: () =>
       html`<button type="button" class="kvdQxGroupChip" data-member="${name}" title="Eltávolítás: ${label}">
         <span class="kvdQxGroupChipAvatar">${face(name)}<span class="kvdQxGroupChipRemove">×</span></span
-        ><span class="kvdQxGroupChipName">${label}</span>
+        ><span class="kvdQxGroupChipName oneLine">${label}</span>
       </button>`,
   }
 }
@@ -56,8 +56,8 @@ function row({ name, checked }: Candidate): ListItem {
         <input type="checkbox" value="${name}" ${checked && html`checked`} />
         <span class="kvdQxCheckAvatarWrap">${face(name)}</span
         ><span class="kvdQxCheckText"
-          ><span class="kvdQxCheckName">${label}</span
-          >${online && html`<span class="kvdQxCheckMeta">online</span>`}</span
+          ><span class="kvdQxCheckName oneLine">${label}</span
+          >${online && html`<span class="kvdQxCheckMeta oneLine">online</span>`}</span
         ><span class="kvdQxGroupPickCircle"><span class="kvdQxGroupPickDot"></span></span>
       </label>`,
   }

@@ -132,8 +132,8 @@ interface Person {
 /** Only with a friend a conversation can begin, so only a friend's row is a button. */
 function personRow(name: string, { label, presence, isHere, relation, ring }: Person): Markup {
   const contact = html`${avatarHtml(name, isHere ? 'is-online-ring' : '', '', true)}<span class="kvdChatPersonCopy"
-      ><span class="kvdChatPersonName">${label}</span>${
-        presence && html`<span class="kvdChatPersonPresence">${presence}</span>`
+      ><span class="kvdChatPersonName oneLine">${label}</span>${
+        presence && html`<span class="kvdChatPersonPresence oneLine">${presence}</span>`
       }</span
     >`
   return html`<div class="kvdChatPersonRow" data-peer="${name}">

@@ -26,7 +26,7 @@ const roomsBar = (): HTMLElement | null => page.menuPanel?.querySelector('.kvdPe
 const newGroup: ListItem = {
   key: 'new',
   signature: '',
-  markup: () => html`<button type="button" class="kvdPelorixRoomBtn" data-new-group>+ Csoport</button>`,
+  markup: () => html`<button type="button" class="kvdPelorixRoomBtn oneLine" data-new-group>+ Csoport</button>`,
 }
 
 function chip(conversation: Conversation): ListItem {
@@ -37,7 +37,9 @@ function chip(conversation: Conversation): ListItem {
     key: String(id),
     signature: `${open}|${title}`,
     markup: () =>
-      html`<button type="button" class="kvdPelorixRoomBtn${open && ' active'}" data-room="${id}">${title}</button>`,
+      html`<button type="button" class="kvdPelorixRoomBtn oneLine${open && ' active'}" data-room="${id}">
+        ${title}
+      </button>`,
   }
 }
 

@@ -137,7 +137,9 @@ function shortcutItem(hasStory: boolean, uploading: boolean): ListItem {
             +
           </button>
         </div>
-        <button type="button" class="kvdQxHomeStoryName kvdChatStoryCaption" tabindex="-1" ${busy}>${caption}</button>
+        <button type="button" class="kvdQxHomeStoryName oneLine kvdChatStoryCaption" tabindex="-1" ${busy}>
+          ${caption}
+        </button>
       </div>`,
   }
 }
@@ -155,7 +157,7 @@ const createItem = (uploading = kvdChatStoryUploading()): ListItem => ({
     >
       <span class="kvdQxHomeStoryAvatar"
         >${avatarHtml(me(), '', '', true)}<span class="kvdChatStoryPlus" aria-hidden="true">+</span></span
-      ><span class="kvdQxHomeStoryName">${uploading ? savingText() : '+ Történet'}</span>
+      ><span class="kvdQxHomeStoryName oneLine">${uploading ? savingText() : '+ Történet'}</span>
     </button>`,
 })
 
@@ -175,7 +177,7 @@ function personItem(name: string, story: Story | undefined): ListItem {
       >
         <span class="kvdQxHomeStoryAvatar"
           >${avatarHtml(name, online ? 'is-online-ring' : '', '', true)}${coverOf(story)}</span
-        ><span class="kvdQxHomeStoryName">${label}</span>
+        ><span class="kvdQxHomeStoryName oneLine">${label}</span>
       </button>`,
   }
 }

@@ -54,10 +54,9 @@ export function threadRow(look: RowLook, typing = ''): Markup {
   >
     ${face(look)}<span class="kvdPelorixThreadText"
       ><span class="kvdPelorixThreadTitleRow"
-        ><span class="kvdPelorixThreadTitle">${look.title}</span>${presenceBadge(look.title, look.presence)}${flagsHtml(
-          look,
-        )}</span
-      ><span class="kvdPelorixThreadSub">${folder?.hint ?? subtitle}</span></span
+        ><span class="kvdPelorixThreadTitle oneLine">${look.title}</span
+        >${presenceBadge(look.title, look.presence)}${flagsHtml(look)}</span
+      ><span class="kvdPelorixThreadSub oneLine">${folder?.hint ?? subtitle}</span></span
     >${folder?.badge ?? side(look)}
   </button>`
 }

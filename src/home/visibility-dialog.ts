@@ -164,7 +164,9 @@ const buildModal = <Own extends Draft>({ id, label, heading, hint, viewHead, opt
     html`<div id="${id}" class="kvdQxVisibilityModal layer" hidden>
       <div class="kvdQxVisibilityBox" role="dialog" aria-modal="true" aria-label="${label}" tabindex="-1">
         <div class="kvdQxVisibilityTop">
-          <button type="button" class="kvdQxVisibilityBack round" data-vis-close aria-label="Vissza">${icon(back)}</button>
+          <button type="button" class="kvdQxVisibilityBack round" data-vis-close aria-label="Vissza">
+            ${icon(back)}
+          </button>
           <h2>${heading ?? label}</h2>
           <button type="button" class="kvdQxVisibilitySave" data-vis-save>MENTÉS</button>
         </div>
@@ -212,7 +214,9 @@ function row({ name, view, write, isSelf }: Person, selfNote: string): ListItem 
       >
         <div class="kvdQxVisibilityPerson">
           ${avatarHtml(name, online ? 'is-online-ring' : '', '', true)}
-          <div class="kvdQxVisibilityName"><b>${label}</b>${sub && html`<span>${sub}</span>`}</div>
+          <div class="kvdQxVisibilityName">
+            <b class="oneLine">${label}</b>${sub && html`<span class="oneLine">${sub}</span>`}
+          </div>
         </div>
         ${toggle('view', 'Lássa', view)}${toggle('write', 'Írhat', write)}
       </div>`,

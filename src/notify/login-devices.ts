@@ -79,8 +79,8 @@ function buildSummary(): HTMLElement {
     >
       <span class="kvdPelorixAvatar kvdChatNotificationIcon">${icon(devicesIcon)}</span
       ><span class="kvdPelorixThreadText"
-        ><span class="kvdPelorixThreadTitle">Bejelentkezett eszközök</span
-        ><span id="kvdChatPreviewCurrentDevice" class="kvdPelorixThreadSub"></span
+        ><span class="kvdPelorixThreadTitle oneLine">Bejelentkezett eszközök</span
+        ><span id="kvdChatPreviewCurrentDevice" class="kvdPelorixThreadSub oneLine"></span
       ></span>
     </button>`,
   )

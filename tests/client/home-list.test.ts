@@ -240,6 +240,6 @@ test('the menu offers the first eight conversations', () => {
   chat.current = 3
   renderRooms()
   const chips = [...page.menuPanel!.querySelectorAll('.kvdPelorixRoomBtn[data-room]')]
-  expect(chips.map((chip) => chip.textContent)).toHaveLength(8)
-  expect(chips.filter((chip) => chip.matches('.active')).map((chip) => chip.textContent)).toEqual(['Csoport 3'])
+  expect(chips).toHaveLength(8)
+  expect(chips.filter((chip) => chip.matches('.active')).map((chip) => chip.textContent.trim())).toEqual(['Csoport 3'])
 })

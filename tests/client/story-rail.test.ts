@@ -139,7 +139,7 @@ test('while a story is being saved its place says so and takes no press', async 
   kvdChatStoryRefresh()
   const shortcut = [...page.log.querySelectorAll<HTMLButtonElement>('.kvdChatStoryShortcut button')]
   expect(shortcut.map(({ disabled }) => disabled)).toEqual([true, true, true])
-  expect(find('.kvdChatStoryCaption').textContent).toBe('Feltöltés…')
+  expect(find('.kvdChatStoryCaption').innerText).toBe('Feltöltés…')
   expect(find('.kvdChatStoryStatus').innerText).toBe('Feltöltés a szerverre.')
 })
 

@@ -131,7 +131,7 @@ function cardContent({ kind, site, title, description, picture, hasPlaySign }: P
   return rowHtml`
     ${media || icon}
     <span class="kvdPelorixPreviewBody">
-      ${site && rowHtml`<span class="kvdPelorixPreviewHost">${site}</span>`}
+      ${site && rowHtml`<span class="kvdPelorixPreviewHost oneLine">${site}</span>`}
       <span class="kvdPelorixPreviewTitle">${title}</span>
       ${description && rowHtml`<span class="kvdPelorixPreviewDesc">${description}</span>`}
     </span>`

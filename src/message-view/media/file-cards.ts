@@ -70,7 +70,7 @@ function voiceCard(message: Message): Markup {
         <span class="kvdBtnIcon" aria-hidden="true">${kvdQxVoiceIconSvg('play')}</span>
       </button>
       <div class="kvdPelorixVoiceMsgMain">
-        <span class="kvdPelorixVoiceMsgName" title="${title}">${title}</span>
+        <span class="kvdPelorixVoiceMsgName oneLine" title="${title}">${title}</span>
         <div class="kvdPelorixVoiceMsgControls">
           ${step(-10, '−10', 'Vissza 10 másodperc')}
           <input type="range" class="kvdPelorixVoiceMsgSeek" min="0" max="${seconds || 100}" step="0.1" value="0"

@@ -94,7 +94,7 @@ export const memberRow = (name: string): ListItem => ({
   signature: '',
   markup: () =>
     html`<label class="kvdChatStoryMemberRow">
-      ${avatarHtml(name, '', '', true)}<span>${displayName(name)}</span>
+      ${avatarHtml(name, '', '', true)}<span class="oneLine">${displayName(name)}</span>
       <input type="checkbox" value="${name}" aria-label="${displayName(name)}" />
     </label>`,
 })
@@ -104,7 +104,7 @@ export const mutedRow = (name: string): ListItem => ({
   signature: '',
   markup: () =>
     html`<div class="kvdChatStoryMutedRow">
-      ${avatarHtml(name, '', '', true)}<span>${displayName(name)}</span>
+      ${avatarHtml(name, '', '', true)}<span class="oneLine">${displayName(name)}</span>
       <button type="button" data-muted="${name}" aria-label="${displayName(name)} némításának feloldása">
         Feloldás
       </button>

@@ -66,7 +66,7 @@ function tile({ account, name }: Person, choose: (name: string) => void): HTMLEl
   const picture = trimmed(prof(account)?.avatar)
   const button = build(
     html`<button type="button" class="kvdStoryMentionPerson" aria-label="Megjelölés: ${name}">
-      ${avatarHtml(account, 'kvdStoryMentionAvatar', '', true)}<span class="kvdStoryMentionName">${name}</span>
+      ${avatarHtml(account, 'kvdStoryMentionAvatar', '', true)}<span class="kvdStoryMentionName oneLine">${name}</span>
     </button>`,
   )
   const avatar = button.querySelector<HTMLElement>('.kvdStoryMentionAvatar')!

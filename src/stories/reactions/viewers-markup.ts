@@ -43,14 +43,14 @@ export const firstViewer = ({ name, reactions }: Viewer): Markup => html`
     ${avatar(name)}
     <span class="kvdChatStoryOwnerInlineReactions">${badges(reactions)}</span>
   </span>
-  <span class="kvdChatStoryOwnerName">${displayName(name)}</span>
+  <span class="kvdChatStoryOwnerName oneLine">${displayName(name)}</span>
 `
 
 export const viewerRow = ({ name, reactions }: Viewer): Markup => html`
   <div class="kvdChatStoryOwnerPerson" role="listitem">
     ${avatar(name)}
     <span class="kvdChatStoryOwnerIdentity">
-      <b>${displayName(name)}</b>
+      <b class="oneLine">${displayName(name)}</b>
       ${reactions.length > 0 && html`<span class="kvdChatStoryOwnerChips">${badges(reactions)}</span>`}
     </span>
   </div>
@@ -59,7 +59,7 @@ export const viewerRow = ({ name, reactions }: Viewer): Markup => html`
 export const summaryMarkup = html`
   <button type="button" class="kvdChatStoryOwnerSummary" aria-label="Megtekintők" aria-expanded="false">
     <span class="kvdChatStoryOwnerChevron" aria-hidden="true">${icon(upDrawing)}</span>
-    <span class="kvdChatStoryOwnerCount"></span>
+    <span class="kvdChatStoryOwnerCount oneLine"></span>
     <span class="kvdChatStoryOwnerFirst" hidden></span>
   </button>
 `

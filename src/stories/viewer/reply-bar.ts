@@ -155,7 +155,9 @@ const formMarkup = () => html`
         enterkeyhint="send"
         maxlength="1200"
       />
-      <button type="submit" class="kvdChatStoryReplySend round" aria-label="Válasz küldése" hidden>${icon(sendSign)}</button>
+      <button type="submit" class="kvdChatStoryReplySend round" aria-label="Válasz küldése" hidden>
+        ${icon(sendSign)}
+      </button>
     </div>
     ${Object.entries(kvdChatStoryReactions).map(([key, [label]]) => reactionButton(key as StoryReaction, label))}
   </form>

@@ -65,7 +65,7 @@ export function buildCameraDialog(): { dialog: HTMLDialogElement; part: CameraPa
           </div>
           <div class="kvd-story-camera-selection" data-role="selection" hidden>
             <button type="button" data-role="favorite" aria-pressed="false"></button>
-            <strong data-role="effect-label" aria-live="polite"></strong>
+            <strong class="oneLine" data-role="effect-label" aria-live="polite"></strong>
             <button type="button" data-role="clear" aria-label="Effekt kikapcsolása">×</button>
           </div>
           <div class="kvd-story-camera-actions">

@@ -86,7 +86,7 @@ export function mixerPage(panel: SoundPanel): StartPage {
       <div class="mx-card">
         <div class="mx-track">
           ${audition.button(key, name)}
-          <strong>${mix[key]!.name}</strong>
+          <strong class="oneLine">${mix[key]!.name}</strong>
           <button type="button" class="mx-remove round" data-remove="${key}" aria-label="${name} eltávolítása">
             ${icon(trash)}
           </button>

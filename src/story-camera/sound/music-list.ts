@@ -47,7 +47,7 @@ export function musicRow(
     <li class="mx-row" data-row="${id}">
       <button type="button" class="mx-choose" aria-label="${name} hozzáadása">
         ${coverOf(row, picture)}
-        <span><strong>${name}</strong><small>${artist || range}</small></span>
+        <span><strong class="oneLine">${name}</strong><small class="oneLine">${artist || range}</small></span>
       </button>
       ${
         !trimmed &&

@@ -61,7 +61,7 @@ export function personTile({ label, avatar }: Named, choose: () => void): HTMLEl
         ${[...label][0]!.toLocaleUpperCase('hu')}
         ${isPicture(avatar) && html`<img src="${avatar}" alt="" draggable="false" />`}
       </span>
-      <span class="type-name">${label}</span>
+      <span class="type-name oneLine">${label}</span>
     </button>
   `)
   tile.addEventListener('click', choose)
