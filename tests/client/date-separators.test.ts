@@ -21,6 +21,7 @@ beforeEach(() => {
   vi.setSystemTime(today * 1000)
   chat.state = sampleState()
   chat.current = 1
+  page.panel.classList.remove('home-mode')
 })
 
 afterEach(() => {
@@ -78,7 +79,7 @@ test('captions follow the rows by themselves', async () => {
 })
 
 test('what the member reads stays where it is', () => {
-  Object.assign(page.log.style, { height: '300px', overflow: 'auto', display: 'block' })
+  Object.assign(page.log.style, { height: '300px', overflow: 'auto', display: 'block', overflowAnchor: 'none' })
   const rows = addMessages(
     Array.from({ length: 40 }, (_, id) => message(id + 1, { created_at: today - 90_000 + id * 1000 })),
   )

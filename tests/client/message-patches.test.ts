@@ -56,8 +56,8 @@ test('an edited message is fetched alone; what the answer leaves out stays, and 
   page.log.scrollTop = page.log.scrollHeight
   await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
   kvdQxApplyMessagePatchV796(1, 30, { body: 'Sok szó '.repeat(200) })
-  expect(kvdQxLogBottomGap()).toBeGreaterThan(100)
-  await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
+  expect(row(30).clientHeight).toBeGreaterThan(300)
+  expect(kvdQxLogBottomGap()).toBe(0)
 })
 
 test('nothing changes for a message that is not there, or when another conversation opens meanwhile', async () => {

@@ -10,7 +10,6 @@ import { isRecord, num, trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
 import { isInArchive, kvdQxThreadHistoryPositionV1 } from '../history/confirmed-position.ts'
-import { forceLogBottom, isAtEnd } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { updateQuotes } from '../../message-view/rows/quotes.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
@@ -25,11 +24,9 @@ export function kvdQxApplyMessagePatchV796(conversation: number, id: number, pat
   if (!known) return false
   const message = { ...known, ...patch, id, conversation_id: conversation }
   chat.msgStore.set(String(id), message)
-  const wasAtEnd = isAtEnd()
   const release = holdLog(id)
   const row = addMsg(message, null, { canonicalBatch: true })
-  if (wasAtEnd) forceLogBottom(false, true)
-  else release()
+  release()
   kvdQxScheduleHydrate(row, true)
   return true
 }

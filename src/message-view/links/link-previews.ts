@@ -25,10 +25,8 @@ import {
   type SocialKind,
 } from './link-hosts.ts'
 import { firstLinkFromText, kvdNormalizeWatchUrl, shortUrlLabel } from './links.ts'
-import { isAtEnd, kvdQxScheduleBottomAfterRow } from '../log/log-scroll.ts'
 import { holdLog } from '../log/steady-log.ts'
 import { rowHtml } from '../rows/row-html.ts'
-import type { MessageRow } from '../rows/row-lookup.ts'
 
 const restBetweenRequestsMs = 80
 
@@ -191,10 +189,9 @@ function complete(card: HTMLElement, meta: LinkMeta): void {
   const site = trimmed(meta.site) || trimmed(meta.host)
   if (!picture && !site && !trimmed(meta.title)) return card.classList.remove('needs-meta')
 
-  const restore = isAtEnd() ? undefined : holdLog()
+  const restore = holdLog()
   const preview = previewOf(card.dataset.previewUrl!, site, meta.title, meta.description, picture)
   card.className = classesOf(preview)
   fill(card, cardContent(preview))
-  if (restore) restore()
-  else kvdQxScheduleBottomAfterRow(card.closest<MessageRow>('.kvdPelorixMsg')!, false)
+  restore()
 }

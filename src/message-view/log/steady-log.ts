@@ -3,6 +3,7 @@ import { chat } from '../../core/chat.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { page } from '../../core/page.ts'
 import {
+  isAtEnd,
   isChatView,
   isOwnScroll,
   keepEnd,
@@ -19,11 +20,12 @@ import { kvdQxRowByMid, messageRows } from '../rows/row-lookup.ts'
 export const memberHoldsLog = (): boolean => logScroll.isByMember || logScroll.isHeld
 
 /**
- * Takes note of a message's row, or of the first one on screen when that is not to be seen. Call the answer once the
- * rows have changed.
+ * For whoever changes rows: call the answer afterwards. A log at its end is then there again; else a message's row, or
+ * the first one on screen when that is not to be seen, keeps its place.
  */
 export function holdLog(id = 0): () => void {
   if (!isChatView()) return () => {}
+  if (isAtEnd()) return () => scrollToEnd()
   const { current } = chat
   const { top, bottom } = page.log.getBoundingClientRect()
   const isSeen = (row: HTMLElement): boolean => {

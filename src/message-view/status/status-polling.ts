@@ -11,7 +11,7 @@ import { kvdQxAndroidTypingHotV826 } from '../../core/wire/poll-permission.ts'
 import type { NameMap, SeenMark } from '../../core/records.ts'
 import { isRecord, num } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
-import { isAtEnd, kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737, scrollToEnd } from '../log/log-scroll.ts'
+import { kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737 } from '../log/log-scroll.ts'
 import { updateReactions } from './reaction-pills.ts'
 import {
   groupItemIds,
@@ -105,7 +105,7 @@ function idsOf(row: MessageRow, showsSeen: boolean): number[] {
 
 /** Faces and pills make rows higher: what the member reads stays where it is. */
 function show({ seen, reactions }: Partial<Statuses>, conversation: number): void {
-  const restore = isAtEnd() ? scrollToEnd : holdLog()
+  const restore = holdLog()
   if (isRecord(seen)) updateSeen(seen)
   if (isRecord(reactions)) updateReactions(reactions, conversation)
   restore()

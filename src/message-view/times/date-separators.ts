@@ -8,7 +8,7 @@ import { kvdChatHomeEnabled } from '../../core/model/friend-gate.ts'
 import { page, setText } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxDateDayV1, kvdQxDateSeparatorLabelV1 } from './date-words.ts'
-import { isAtEnd, kvdQxNativeScrollingV733, scrollToEnd } from '../log/log-scroll.ts'
+import { kvdQxNativeScrollingV733 } from '../log/log-scroll.ts'
 import { holdLog } from '../log/steady-log.ts'
 import { isMessageRow, messageRows, type MessageRow } from '../rows/row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from '../rows/runs.ts'
@@ -73,7 +73,7 @@ export function kvdQxSyncDateSeparatorsV1(root: Element | null, keepPlace = true
   const rows = countedRows()
   let restorePlace: (() => void) | undefined
   const beforeMoving = () => {
-    if (keepPlace) restorePlace ??= isAtEnd() ? scrollToEnd : holdLog()
+    if (keepPlace) restorePlace ??= holdLog()
   }
   placeSeparators(log, rows, beforeMoving)
   joinRuns(rows)
