@@ -18,7 +18,7 @@ export const themeAlbumsPage = (release: string): string =>
         )}
       </head>
       <body class="themeAlbums">
-        <header class="kvdThemeHeadV238">
+        <header class="kvdThemeHeadV238 sheetTop">
           <a class="kvdThemeBackV238 round" href="?" aria-label="Vissza a chathez">${icon(back)}</a>
           <div class="kvdThemeHeadCopyV250">
             <strong role="heading" aria-level="1">Háttéralbumok</strong>

@@ -57,9 +57,15 @@ function closeGiftModal(): void {
 
 function buildPicker(): HTMLElement {
   const made = build(
-    html`<div id="kvdQxGiftPickerOverlay" class="kvdQxGiftPickerOverlay" hidden>
-      <div class="kvdQxGiftPickerBox" role="dialog" aria-modal="true" aria-label="Ajándék választása" tabindex="-1">
-        <div class="kvdQxGiftPickerTop">
+    html`<div id="kvdQxGiftPickerOverlay" class="kvdQxGiftPickerOverlay layer" hidden>
+      <div
+        class="kvdQxGiftPickerBox sheet"
+        role="dialog"
+        aria-modal="true"
+        aria-label="Ajándék választása"
+        tabindex="-1"
+      >
+        <div class="kvdQxGiftPickerTop sheetTop">
           <h2>Ajándék / cucc választása</h2>
           <button type="button" class="kvdQxGiftPickerClose round" data-gift-close="1" aria-label="Bezárás">
             ${icon(close)}

@@ -57,9 +57,9 @@ const isOpen = (): boolean => picker?.hidden === false
 
 function buildPicker(): HTMLElement {
   const made = build(
-    html`<div id="kvdPelorixThemePickerV238" hidden>
-      <div class="kvdThemeSheetV238" role="dialog" aria-modal="true" aria-label="Chat háttértéma" tabindex="-1">
-        <div class="kvdThemeHeadV238">
+    html`<div id="kvdPelorixThemePickerV238" class="layer" hidden>
+      <div class="kvdThemeSheetV238 sheet" role="dialog" aria-modal="true" aria-label="Chat háttértéma" tabindex="-1">
+        <div class="kvdThemeHeadV238 sheetTop">
           <button type="button" class="kvdThemeBackV238 round">${icon(back)}</button>
           <div class="kvdThemeHeadCopyV250">
             <strong></strong>

@@ -58,7 +58,7 @@ export function closeThreadMenu(): void {
 
 function buildMenu(): HTMLElement {
   const element = build(
-    html`<div id="kvdQxThreadMenuOverlay" hidden>
+    html`<div id="kvdQxThreadMenuOverlay" class="layer" hidden>
       <div class="kvdQxThreadMenuShade" data-thread-menu-close></div>
       <div class="kvdQxThreadMenuSheet" role="menu" aria-label="Beszélgetés menü" tabindex="-1">
         <div class="kvdQxThreadMenuItems" role="none"></div>

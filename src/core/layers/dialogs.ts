@@ -188,9 +188,9 @@ interface Card {
 
 function buildCard(): Card {
   const overlay = build(html`
-    <div id="kvdPelorixDialogOverlay" class="kvdPelorixDialogOverlay" hidden>
+    <div id="kvdPelorixDialogOverlay" class="kvdPelorixDialogOverlay layer" hidden>
       <div
-        class="kvdPelorixDialogCard"
+        class="kvdPelorixDialogCard sheet"
         role="dialog"
         aria-modal="true"
         aria-labelledby="kvdPelorixDialogTitle"
