@@ -8,13 +8,9 @@ import { guard, guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { build, html } from '../../core/text.ts'
-import {
-  forceLogBottom,
-  kvdQxClearManualBottomHold,
-  kvdQxIsNearBottom,
-  scrollLogTo,
-} from '../../message-view/log/log-scroll.ts'
+import { forceLogBottom, kvdQxClearManualBottomHold, scrollLogTo } from '../../message-view/log/log-scroll.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
+import { holdLog } from '../../message-view/log/steady-log.ts'
 import { findRow, kvdQxLogHasRealChatRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { isConfirmed } from './confirmed-nonces.ts'
 import { isOnlyHere, kvdQxOfflineMediaGet } from './media-files.ts'
@@ -89,10 +85,9 @@ async function showStoredFile(item: OfflineQueueItem): Promise<void> {
   reading.delete(nonce)
   const stillWaits = rowOfNonce(nonce)?.dataset.offlinePending === '1'
   if (!file || !stillWaits) return
-  const isAtEnd = kvdQxIsNearBottom()
+  const release = holdLog()
   paint([{ ...item, local_url: URL.createObjectURL(file) }])
-  // It has grown.
-  if (isAtEnd) forceLogBottom()
+  release()
 }
 
 export const rowOfNonce = (nonce: string): MessageRow | null => findRow((row) => row.dataset.clientNonce === nonce)
