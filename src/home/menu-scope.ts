@@ -109,7 +109,7 @@ function kvdQxSetMenuVisible(id: string, show: boolean, display = 'inline-flex')
 }
 
 /** Of each group the first and the last entry that show have its corners. */
-export function markGroups(panel: Element): void {
+function markGroups(panel: Element): void {
   let before: Element | undefined
   for (const child of panel.children as Iterable<HTMLElement>) {
     if ('menuGroup' in child.dataset) {
