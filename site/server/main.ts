@@ -14,7 +14,7 @@ import { readSettings, WrongSetting, type Settings } from './ground/settings.ts'
 import type { Site } from './ground/site.ts'
 import { allMembers, ensureMembers, nameOwner, ownerId } from './members/members.ts'
 import { createPresence } from './members/presence.ts'
-import { createPushNews } from './push/push.ts'
+import { createPushNews } from './push/message-push.ts'
 import { subjects } from './subjects.ts'
 
 async function main(): Promise<void> {

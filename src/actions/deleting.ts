@@ -25,7 +25,7 @@ import {
   kvdQxDeletePendingIds,
   unsentPictures,
 } from './pending-deletes.ts'
-import { reloadMessages } from '../core/wire/message-loads.ts'
+import { reloadMessages } from '../core/wire/load-occasions.ts'
 
 /** For everyone, or for the member alone. */
 export type DeleteMode = 'hard' | 'self'

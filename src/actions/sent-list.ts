@@ -24,7 +24,7 @@ import { kvdQxCommitDurableDeleteV800 } from '../store/archive-removal.ts'
 import { copyText } from './copy.ts'
 import { showDeletion } from './deleted-rows.ts'
 import { imageGrid, linkList, type SentImage, type SentLink } from './sent-items.ts'
-import { reloadMessages } from '../core/wire/message-loads.ts'
+import { reloadMessages } from '../core/wire/load-occasions.ts'
 
 const kinds = {
   images: { title: 'Küldött képek', empty: 'Ebben a beszélgetésben még nincs elküldött kép.', item: 'képet' },

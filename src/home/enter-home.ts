@@ -4,7 +4,7 @@
  */
 import { kvdQxThemeClearDomV240 } from '../appearance/theme-paint.ts'
 import { kvdQxSetHeaderTitle } from '../conversation/frame/header.ts'
-import { kvdQxHistorySetHome } from '../conversation/opening/history-entries.ts'
+import { kvdQxHistorySetHome } from '../conversation/opening/browser-history.ts'
 import { qxRememberView } from '../conversation/opening/remembered-view.ts'
 import { kvdQxResidentCaptureThreadV738 } from '../conversation/opening/resident-threads.ts'
 import { ask } from '../core/ask.ts'

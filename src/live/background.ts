@@ -3,7 +3,7 @@
  * meets a page that has moved on, and everybody who notifies the member learns that nobody looks.
  */
 import { stopTypingNow } from '../composer/box/typing-signal.ts'
-import { dropRunningLoad } from '../conversation/loading/message-load.ts'
+import { dropRunningLoad } from '../conversation/loading/load-turns.ts'
 import { dropOlderPage } from '../conversation/history/older-history.ts'
 import { appFact } from '../core/device/android-app.ts'
 import { fresh } from '../core/wire/api-request.ts'

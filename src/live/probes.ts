@@ -27,7 +27,7 @@ import { isChatView } from '../message-view/log/log-scroll.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 import { updateTypingIndicator } from './typing-line.ts'
-import { loadChangedMessages } from '../core/wire/message-loads.ts'
+import { loadChangedMessages } from '../core/wire/load-occasions.ts'
 
 const betweenPresencesMs = 18_000
 const betweenForcedPresencesMs = 1200

@@ -9,7 +9,7 @@ import {
   kvdQxResetCriticalRetryV709,
   kvdQxScheduleCriticalRetryV709,
 } from '../conversation/loading/critical-retry.ts'
-import { dropRunningLoad } from '../conversation/loading/message-load.ts'
+import { dropRunningLoad } from '../conversation/loading/load-turns.ts'
 import { kvdQxKeepUiOnOffline } from '../conversation/opening/offline-view.ts'
 import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-outside.ts'
 import { ask } from '../core/ask.ts'

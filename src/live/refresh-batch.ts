@@ -16,7 +16,7 @@ import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { kvdQxArchiveDeleteMessageIdsV800 } from '../store/archive-removal.ts'
 import { qxInvalidateMsgL1CacheV800 } from '../store/message-cache.ts'
 import { loadPresenceFastVRoot, loadTypingFast, loadTypingHomeFast } from './probes.ts'
-import { loadNewMessages, reloadMessages } from '../core/wire/message-loads.ts'
+import { loadNewMessages, reloadMessages } from '../core/wire/load-occasions.ts'
 
 /** What an event can ask for, in the order in which a batch does it. */
 const reloads = {

@@ -5,7 +5,7 @@
 import { kvdQxSyncBubbleColors } from '../appearance/bubble-colours.ts'
 import { kvdQxSyncGiftPermissionsV1 } from '../appearance/gift-catalogue.ts'
 import { takeThemesOfState } from '../appearance/theme-answers.ts'
-import { closeWhatWasRead } from '../conversation/reading/notifications.ts'
+import { closeWhatWasRead } from '../conversation/reading/clear-notifications.ts'
 import { kvdQxApplyCallEndQuietToState } from '../conversation/calls/call-events.ts'
 import { updateAvatarMenuPreview } from '../core/model/avatars.ts'
 import { chat } from '../core/chat.ts'

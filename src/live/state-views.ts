@@ -1,11 +1,11 @@
 /** Brings what is on screen in line with a new state: the list, or the open conversation and what it may have missed. */
 import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from '../conversation/frame/composer-lock.ts'
 import { renderHeader } from '../conversation/frame/header.ts'
-import { qxClearPushForConversation } from '../conversation/reading/notifications.ts'
+import { qxClearPushForConversation } from '../conversation/reading/clear-notifications.ts'
 import { kvdQxLogHasRealChatRows } from '../message-view/rows/row-lookup.ts'
 import { qxConvIdFromHash, qxConvIdFromUrlSearch } from '../conversation/opening/page-address.ts'
 import { qxRememberCurrentConversation } from '../conversation/opening/remembered-view.ts'
-import { kvdQxOpenSavedThreadV1 } from '../conversation/opening/saved-thread.ts'
+import { kvdQxOpenSavedThreadV1 } from '../conversation/opening/first-load.ts'
 import { kvdQxThreadHistoryHintV1 } from '../conversation/history/server-check.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { convTitle, isWebNotifyConversation } from '../core/model/conversations.ts'
@@ -21,7 +21,7 @@ import { showCurrentPeople } from '../message-view/rows/current-people.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from '../message-view/status/seen-avatars.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
-import { loadChangedMessages, reloadMessages } from '../core/wire/message-loads.ts'
+import { loadChangedMessages, reloadMessages } from '../core/wire/load-occasions.ts'
 
 interface NewState {
   /** What the client knew until now. */

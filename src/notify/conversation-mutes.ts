@@ -2,7 +2,7 @@
  * Which conversations are muted is decided on the server; the service worker and the Android app, which show the
  * notifications, learn it from here.
  */
-import { kvdQxClearMutedConversationNotificationsV635 } from '../conversation/reading/notifications.ts'
+import { kvdQxClearMutedConversationNotificationsV635 } from '../conversation/reading/clear-notifications.ts'
 import { bridges, callBridge, chatBridges } from '../core/device/android-app.ts'
 import type { Conversation } from '../core/records.ts'
 import { kvdQxPostToAllServiceWorkersV635 } from '../core/wire/service-worker.ts'

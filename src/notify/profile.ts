@@ -21,7 +21,7 @@ import { setMenu } from '../home/menu-button.ts'
 import { accountDialog, type AccountDialog } from './account-dialog.ts'
 import { installProfilePicture } from './profile-picture.ts'
 import { kvdQxProfileMsg } from './profile-status.ts'
-import { reloadMessages } from '../core/wire/message-loads.ts'
+import { reloadMessages } from '../core/wire/load-occasions.ts'
 
 interface NameEditor {
   bind(parts: { button: HTMLElement | null; input: HTMLElement; row: Element | null }): void

@@ -104,7 +104,7 @@ export async function ensureWorker(force = false): Promise<ServiceWorkerRegistra
 }
 
 const chatWorker = (): Promise<ServiceWorkerRegistration | undefined> =>
-  navigator.serviceWorker.getRegistration(pageGlobal<string>('__kvdPelorixPwaScope') || './')
+  navigator.serviceWorker.getRegistration(pageGlobal<string>('__kvdPelorixPwaScope') || '.')
 
 /** The browser's own promise never settles for a worker that does not come up. */
 export const waitForReady = async (ms: number): Promise<ServiceWorkerRegistration | undefined> =>

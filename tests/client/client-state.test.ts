@@ -7,7 +7,7 @@ import { page, publish } from '../../src/core/page.ts'
 import {
   kvdQxClearMutedConversationNotificationsV635,
   qxClearPushForConversation,
-} from '../../src/conversation/reading/notifications.ts'
+} from '../../src/conversation/reading/clear-notifications.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 import { expectFailures } from './setup.ts'
 

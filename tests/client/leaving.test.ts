@@ -15,7 +15,7 @@ import {
   historyLock,
   kvdQxHistoryOpenConversation,
   kvdQxHistorySetHome,
-} from '../../src/conversation/opening/history-entries.ts'
+} from '../../src/conversation/opening/browser-history.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/home-state.ts'
 import { installLeaving, kvdChatFriendSync, kvdQxReturnToChatList } from '../../src/home/leaving.ts'

@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { messageLoad } from '../../src/conversation/loading/message-load.ts'
+import { messageLoad } from '../../src/conversation/loading/load-turns.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page, pageGlobal } from '../../src/core/page.ts'

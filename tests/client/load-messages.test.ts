@@ -1,7 +1,7 @@
 /** An open conversation keeps up with the server: nothing is lost, nothing stays that is gone, and nothing flickers. */
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { installMessageLoading, loadMessages } from '../../src/conversation/loading/load-messages.ts'
-import { messageLoad, resetMessageLoad } from '../../src/conversation/loading/message-load.ts'
+import { messageLoad, resetMessageLoad } from '../../src/conversation/loading/load-turns.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxRememberLocalSendAckV742 } from '../../src/conversation/loading/send-acks.ts'
 import { forgetHistoryPosition, verified } from '../../src/conversation/history/confirmed-position.ts'

@@ -5,7 +5,7 @@ import {
   kvdQxUseCachedStateOffline,
   kvdQxWarmBootStateCacheV662,
 } from '../../src/conversation/opening/offline-view.ts'
-import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/saved-thread.ts'
+import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/first-load.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { chat } from '../../src/core/chat.ts'
 import { recall } from '../../src/core/device/device-store.ts'

@@ -3,7 +3,7 @@ import {
   kvdQxResetCriticalRetryV709,
   kvdQxScheduleCriticalRetryV709,
 } from '../../src/conversation/loading/critical-retry.ts'
-import { messageLoad } from '../../src/conversation/loading/message-load.ts'
+import { messageLoad } from '../../src/conversation/loading/load-turns.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
 import { installNetwork, kvdQxNativeNetworkChangedV537, kvdQxNetMark, probeSoon } from '../../src/core/wire/network.ts'

@@ -2,11 +2,11 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { kvdQxRestoreConversationFromArchiveV800 } from '../../src/conversation/opening/local-paint.ts'
 import { loadMessages } from '../../src/conversation/loading/load-messages.ts'
-import { messageLoad, resetMessageLoad } from '../../src/conversation/loading/message-load.ts'
+import { messageLoad, resetMessageLoad } from '../../src/conversation/loading/load-turns.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741 } from '../../src/conversation/history/older-rows.ts'
 import { beginOlderHistory } from '../../src/conversation/history/older-history.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
-import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/saved-thread.ts'
+import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/first-load.ts'
 import { kvdQxThreadHistoryHintV1 } from '../../src/conversation/history/server-check.ts'
 import {
   forgetHistoryPosition,

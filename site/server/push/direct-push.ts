@@ -4,7 +4,7 @@
  */
 import type { Push } from '../ground/site.ts'
 import type { Site } from '../ground/site.ts'
-import { subscriptionsOf, unreadMessages } from './push.ts'
+import { subscriptionsOf, unreadMessages } from './message-push.ts'
 
 interface Occasion {
   kind: 'reminder' | 'sos'

@@ -9,7 +9,7 @@ import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { setOwn } from '../members/members.ts'
 import { appMark, isPushEndpoint } from '../push/push-delivery.ts'
 import { isBrowserKeys } from '../push/push-encryption.ts'
-import { subscriptionsOf } from '../push/push.ts'
+import { subscriptionsOf } from '../push/message-push.ts'
 
 /** The devices of one member; an older one gives way. */
 const mostSubscriptions = 20

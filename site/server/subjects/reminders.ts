@@ -12,7 +12,7 @@ import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { addEvent, eventsOfNextDays, remindMinutes, removeEvent } from '../outside/google-calendar.ts'
 import { calendarAccess, canLink, linkAddress, linkedAccount, unlink } from '../outside/linked-calendars.ts'
 import { pushDirectly } from '../push/direct-push.ts'
-import { subscriptionsOf } from '../push/push.ts'
+import { subscriptionsOf } from '../push/message-push.ts'
 
 const longestNote = 500
 /** Still to come, of one member. */

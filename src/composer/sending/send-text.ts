@@ -43,7 +43,7 @@ import { sendTextItem } from './send-request.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import type { SoundIntent } from '../sound/sounds.ts'
 import { stopTypingNow } from '../box/typing-signal.ts'
-import { loadAndShowNewest } from '../../core/wire/message-loads.ts'
+import { loadAndShowNewest } from '../../core/wire/load-occasions.ts'
 
 /**
  * Sends the text in the box, or the photos that wait while it is empty; saves the message that is edited there. With

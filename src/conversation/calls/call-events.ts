@@ -18,7 +18,7 @@ import {
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { kvdQxMarkConversationReadLocal } from '../reading/read-marks.ts'
 import { sinceMs } from '../../core/clock.ts'
-import { loadNewMessages, reloadMessages } from '../../core/wire/message-loads.ts'
+import { loadNewMessages, reloadMessages } from '../../core/wire/load-occasions.ts'
 
 const quietMs = 14_000
 const longestWaitMs = 15_000

@@ -12,9 +12,9 @@ import { forgetStateTokens, kvdQxInvalidateStateLoadV708 } from '../../core/wire
 import { fill, html } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
 import { qxForgetMsgCache } from '../../store/message-cache.ts'
-import { resetMessageLoad } from '../loading/message-load.ts'
+import { resetMessageLoad } from '../loading/load-turns.ts'
 import { kvdQxDropSendAcksThroughV766 } from '../loading/send-acks.ts'
-import { loadAfterClear } from '../../core/wire/message-loads.ts'
+import { loadAfterClear } from '../../core/wire/load-occasions.ts'
 
 export interface ClearOptions {
   /** The member who asked for it: nothing happens here when another one has signed in since. */

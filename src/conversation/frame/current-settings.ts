@@ -10,7 +10,7 @@ import type { Conversation, Flag } from '../../core/records.ts'
 import { reloadState } from '../../core/wire/state-refresh.ts'
 import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from './composer-lock.ts'
 import { changeListSetting, copyOwnFields } from './list-actions.ts'
-import { reloadMessages } from '../../core/wire/message-loads.ts'
+import { reloadMessages } from '../../core/wire/load-occasions.ts'
 
 export type OwnSetting = 'archive' | 'block' | 'read_receipts'
 

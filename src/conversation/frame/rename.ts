@@ -7,7 +7,7 @@ import { kvdAlert, kvdPrompt } from '../../core/layers/dialogs.ts'
 import { reloadState } from '../../core/wire/state-refresh.ts'
 import { trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
-import { reloadMessages } from '../../core/wire/message-loads.ts'
+import { reloadMessages } from '../../core/wire/load-occasions.ts'
 
 const longest = 60
 

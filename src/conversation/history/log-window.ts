@@ -33,7 +33,7 @@ import {
   kvdQxThreadHistoryScopeV1,
   type HistoryScope,
 } from './confirmed-position.ts'
-import { reloadMessages } from '../../core/wire/message-loads.ts'
+import { reloadMessages } from '../../core/wire/load-occasions.ts'
 
 /** A longer log loses what is further from the view than this. */
 const mostRows = 150

@@ -18,7 +18,7 @@ import {
   kvdQxThreadHistoryScopeV1,
   verified,
 } from './confirmed-position.ts'
-import { loadChangedMessages } from '../../core/wire/message-loads.ts'
+import { loadChangedMessages } from '../../core/wire/load-occasions.ts'
 
 /** The messages before one; an empty page when there are none, undefined when nobody can tell now. */
 export async function kvdQxReadVerifiedOlderHistoryV1(

@@ -18,7 +18,7 @@ import {
   type HistoryPosition,
 } from '../../store/history-record.ts'
 import { cacheNewest, endsEarly, trimLog } from './log-window.ts'
-import { loadAgainAfterThis, messageLoad } from '../loading/message-load.ts'
+import { loadAgainAfterThis, messageLoad } from '../loading/load-turns.ts'
 import { olderRowsHaveGone } from './older-history.ts'
 import { kvdQxFillShortThreadHistoryV1 } from './older-rows.ts'
 import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'

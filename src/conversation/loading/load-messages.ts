@@ -23,7 +23,7 @@ import { kvdQxLinkPreviewWorkerKickV691, kvdQxScheduleLinkPreviewAckRefreshV852 
 import { showLoadFailure } from './load-failure.ts'
 import { addressOf, planLoad, type Load } from './load-plan.ts'
 import { acceptPage } from './loaded-page.ts'
-import { beginMessageLoad, endMessageLoad, loadAgainAfterThis, messageLoad } from './message-load.ts'
+import { beginMessageLoad, endMessageLoad, loadAgainAfterThis, messageLoad } from './load-turns.ts'
 import { kvdQxMergeSendAckPreservePreviewV852 } from './message-patches.ts'
 import { kvdQxRememberLocalSendAckV742 } from './send-acks.ts'
 import { finishPage, showPage } from './show-page.ts'

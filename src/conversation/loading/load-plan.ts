@@ -1,7 +1,7 @@
 /** What one load asks the server for: only what is new, the newest page as a whole, or the page after the last one. */
 import type { LoadOptions } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
-import { loadAgainAfterThis, takeNextPage } from './message-load.ts'
+import { loadAgainAfterThis, takeNextPage } from './load-turns.ts'
 import { kvdQxCanMarkRead } from '../reading/read-active.ts'
 import { kvdQxThreadHistoryRequestV1, type HistoryRequest } from '../history/server-check.ts'
 

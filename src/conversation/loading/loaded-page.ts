@@ -11,7 +11,7 @@ import type { ApiResult, Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxResetCriticalRetryV709 } from './critical-retry.ts'
 import type { Load } from './load-plan.ts'
-import { noteNextPage } from './message-load.ts'
+import { noteNextPage } from './load-turns.ts'
 import { kvdQxSetConversationUnreadLocalV750 } from '../reading/read-marks.ts'
 import { kvdQxMergeLocalSendAcksIntoSnapshotV742 } from './send-acks.ts'
 

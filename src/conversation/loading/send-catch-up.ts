@@ -1,7 +1,7 @@
 /** After a send: the server's answer brings the sent message alone, so what others wrote just before is asked for. */
 import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
-import { loadMessagesSince } from '../../core/wire/message-loads.ts'
+import { loadMessagesSince } from '../../core/wire/load-occasions.ts'
 
 const waitMs = 260
 

@@ -35,7 +35,7 @@ import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
 import type { Load } from './load-plan.ts'
 import type { LoadedPage } from './loaded-page.ts'
 import { emptyLog, removeMissing } from './missing-rows.ts'
-import { qxClearPushForConversation } from '../reading/notifications.ts'
+import { qxClearPushForConversation } from '../reading/clear-notifications.ts'
 
 /** A log that has grown by less still counts as being at its end. */
 const smallGrowthPx = 180

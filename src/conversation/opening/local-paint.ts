@@ -1,7 +1,7 @@
 /**
  * Paints the open conversation from what the device has kept: from the archive, or from the small cache when the
  * archive has nothing or can't be waited for. The server is not asked; what these rows still lack, the first load
- * after them brings (saved-thread.ts).
+ * after them brings (first-load.ts).
  */
 import { kvdQxHydrateNewMessagesOnly } from '../../appearance/row-colours.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'

@@ -17,7 +17,7 @@ import { kvdQxHomeStateChangedV770, stateLoad } from '../../core/wire/state-refr
 import { isRecord, num } from '../../core/text.ts'
 import { webAddress } from '../../core/web-address.ts'
 import { loadCallModule } from '../calls/call-bridge.ts'
-import { historyLock, kvdQxHistorySetHome, kvdQxTurnedBackHome } from './history-entries.ts'
+import { historyLock, kvdQxHistorySetHome, kvdQxTurnedBackHome } from './browser-history.ts'
 import {
   qxCleanDeepLinkUrl,
   qxCleanVoiceLaunchUrl,
@@ -29,7 +29,7 @@ import {
 import { kvdQxArmReadForConversation } from '../reading/read-marks.ts'
 import { qxLastRememberedConversationId } from './remembered-view.ts'
 import { pageShows } from '../../core/wake.ts'
-import { loadNewMessages } from '../../core/wire/message-loads.ts'
+import { loadNewMessages } from '../../core/wire/load-occasions.ts'
 
 type Payload = Readonly<Record<string, unknown>>
 

@@ -11,7 +11,7 @@ import {
   kvdQxHistoryReplaceConversation,
   kvdQxHistorySetHome,
   type ChatHistoryState,
-} from './history-entries.ts'
+} from './browser-history.ts'
 import { forgetRememberedView } from './remembered-view.ts'
 
 /** Keys in the order in which the first one that says something counts. */

@@ -24,7 +24,7 @@ import { memberHoldsLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxScrollUnreadAnchorV752 } from '../../message-view/log/unread-anchor.ts'
 import { keepStateAsItIs } from '../../store/state-cache.ts'
 import { kvdQxAndroidLoadOlderOnDemandV820 } from '../history/phone-app-log.ts'
-import { qxClearPushForConversation } from './notifications.ts'
+import { qxClearPushForConversation } from './clear-notifications.ts'
 import { followOlderHistory } from '../history/older-rows.ts'
 import { kvdQxCanMarkRead, kvdQxIsConversationArchivedLocal, readActive } from './read-active.ts'
 
