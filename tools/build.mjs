@@ -155,7 +155,7 @@ const bundlesIn = (out) => [
     outfile: `${out}/assets/phone.js`,
   },
   { ...browser, format: 'iife', entryPoints: ['site/worker/service-worker.ts'], outfile: `${out}/worker.js` },
-  { ...browser, format: 'iife', entryPoints: ['src/core/loaders/main.ts'], outfile: `${out}/app-pages.js` },
+  { ...browser, format: 'iife', entryPoints: ['src/app-pages/main.ts'], outfile: `${out}/app-pages.js` },
   {
     bundle: true,
     platform: 'node',

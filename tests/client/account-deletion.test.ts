@@ -4,7 +4,7 @@ import { chat } from '../../src/core/chat.ts'
 import { qxCanPoll } from '../../src/core/wire/poll-permission.ts'
 import { api } from '../../src/core/wire/transport.ts'
 import { page } from '../../src/core/page.ts'
-import { installLogout } from '../../src/notify/logout.ts'
+import { installLogout } from '../../src/account/logout.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 
 const dialogText = () =>

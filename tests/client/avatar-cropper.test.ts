@@ -5,7 +5,7 @@ import '../../src/styles.css'
 import '../../src/later.css'
 import '../../site/page/modules/profile-avatar-cropper.ts'
 import { pageGlobal } from '../../src/core/page.ts'
-import type { AvatarCropper } from '../../src/notify/profile-picture.ts'
+import type { AvatarCropper } from '../../src/account/profile-picture.ts'
 
 /** Three squares side by side: red, lime, blue. */
 async function flag(): Promise<File> {

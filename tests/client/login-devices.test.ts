@@ -14,12 +14,12 @@ import {
   kvdChatPreviewCurrentDeviceText,
   kvdQxDeviceTimeText,
   type LoginDevice,
-} from '../../src/notify/login-device-rows.ts'
+} from '../../src/account/login-device-rows.ts'
 import {
   installLoginDevices,
   kvdChatPreviewOpenLoginDevices,
   kvdChatPreviewResetLoginDevices,
-} from '../../src/notify/login-devices.ts'
+} from '../../src/account/login-devices.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

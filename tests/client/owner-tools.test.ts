@@ -8,9 +8,9 @@ import { kvdQxRefreshDeviceLocationOnChatOpen } from '../../src/core/device/loca
 import { $, page } from '../../src/core/page.ts'
 import { onSessionEnd, sessionHasEnded } from '../../src/core/wire/session-end.ts'
 import { kvdQxUpdateMenuScope } from '../../src/home/menu-scope.ts'
-import { installAccessCodes } from '../../src/notify/owner-access-codes.ts'
-import { installDeviceAudit } from '../../src/notify/owner-device-audit.ts'
-import { installMemberRemoval } from '../../src/notify/owner-member-removal.ts'
+import { installAccessCodes } from '../../src/account/owner-access-codes.ts'
+import { installDeviceAudit } from '../../src/account/owner-device-audit.ts'
+import { installMemberRemoval } from '../../src/account/owner-member-removal.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

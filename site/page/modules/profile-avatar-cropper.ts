@@ -2,7 +2,7 @@
  * Cuts a member's face out of a picture. A bundle of its own, which the chat loads when the first picture is picked. The
  * canvas shows at every moment what will be sent: a square of the picture, of which others see the circle.
  */
-import type { AvatarCropper } from '../../../src/notify/profile-picture.ts'
+import type { AvatarCropper } from '../../../src/account/profile-picture.ts'
 import { publish } from '../../../src/core/page.ts'
 import { build, html } from '../../../src/core/text.ts'
 

@@ -15,7 +15,7 @@ import {
   packagedFiles,
   packageRoot,
   sha256,
-} from '../../../src/core/loaders/packaged-files.ts'
+} from '../../../src/app-pages/packaged-files.ts'
 import { html, type Markup } from '../../../src/core/text.ts'
 import type { Settings } from '../ground/settings.ts'
 import { sendPage } from './pages.ts'

@@ -5,7 +5,7 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
-import { entryPath } from '../../../src/core/loaders/packaged-files.ts'
+import { entryPath } from '../../../src/app-pages/packaged-files.ts'
 import { cameraImportMap } from '../../../src/story-camera/import-map.ts'
 import { deadEndPage } from '../../page/dead-end.ts'
 import { loginPage } from '../../page/login.ts'

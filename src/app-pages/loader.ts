@@ -3,8 +3,8 @@
  * from which the service worker serves them, so that the first start needs no download. Whatever fails here, the chat
  * opens all the same.
  */
-import { guard, guardAsync } from '../guard.ts'
-import { sessionSteps } from '../wire/session-steps.ts'
+import { guard, guardAsync } from '../core/guard.ts'
+import { sessionSteps } from '../core/wire/session-steps.ts'
 import { bundleHeader, bundleIdOf, entryPath, packagedFiles, packageRoot, plainGet } from './packaged-files.ts'
 import type { PackagedFile } from './packaged-files.ts'
 

@@ -2,7 +2,7 @@
  * The client files that the Android app carries in its package, and the addresses and checks on which the app's pages
  * and the site agree. The bundle id is made from the files themselves, so whoever knows it can tell their content.
  */
-import { hexOf } from '../text.ts'
+import { hexOf } from '../core/text.ts'
 
 /** The app's web view answers everything below this path from its package. */
 export const packageRoot = '/.talvenor-layout-preview-163'

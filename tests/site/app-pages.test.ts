@@ -64,7 +64,7 @@ async function playWebView(): Promise<void> {
 
 /** The pages' script as its source is now, with one earlier client script to replace. */
 const pageScript = build({
-  entryPoints: ['src/core/loaders/main.ts'],
+  entryPoints: ['src/app-pages/main.ts'],
   bundle: true,
   write: false,
   plugins: [

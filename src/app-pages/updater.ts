@@ -2,8 +2,8 @@
  * Replaces client scripts that a known earlier release has left in the app's caches by the current one, then tells the
  * app that the chat may open. Every other stored script stays as it is.
  */
-import { guardAsync } from '../guard.ts'
-import { pageGlobal } from '../page.ts'
+import { guardAsync } from '../core/guard.ts'
+import { pageGlobal } from '../core/page.ts'
 import { earlierScripts } from './earlier-scripts.ts'
 import { androidScriptPath, currentScriptPath, plainGet, sha256 } from './packaged-files.ts'
 
