@@ -188,9 +188,12 @@ test.each([
   expect(row.querySelector(selector), row.innerHTML).not.toBeNull()
 })
 
-test('a photo that did not load is loaded again', async () => {
+test.each([
+  ['a photo', { body: '', file_url: '/nincs.jpg', file_mime: 'image/jpeg' }],
+  ['a gift', { body: '[[gift:like]]' }],
+])('%s that did not load is loaded again', async (_name, fields) => {
   installBrokenPhotos()
-  const photo = addMsg(message(9, { body: '', file_url: '/nincs.jpg', file_mime: 'image/jpeg' })).querySelector('img')!
+  const photo = addMsg(message(9, fields)).querySelector('img')!
   await vi.waitFor(() => expect(photo).toHaveClass('is-broken'))
   const tries = vi.fn<() => void>()
   photo.addEventListener('error', tries)

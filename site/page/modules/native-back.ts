@@ -38,6 +38,9 @@ function press(button: HTMLElement | null): boolean {
   return true
 }
 
-/** Closed layers are hidden from assistive technology too, however the style sheet hides them. */
+/**
+ * Closed layers are hidden from assistive technology too, however the style sheet hides them. Web views of before 2024
+ * know what is asked about `visibility` by this name only.
+ */
 const isShown = (element: Element | null): boolean =>
-  Boolean(element?.checkVisibility({ visibilityProperty: true }) && !element.closest('[aria-hidden="true"]'))
+  Boolean(element?.checkVisibility({ checkVisibilityCSS: true }) && !element.closest('[aria-hidden="true"]'))

@@ -1,12 +1,13 @@
 /**
- * Photos and stickers that did not load. A sign stands in their place until they are loaded again: when the network or
- * the page returns, and when their conversation opens.
+ * Photos, stickers and gifts that did not load. A sign or nothing stands in their place until they are loaded again:
+ * when the network or the page returns, and when their conversation opens.
  */
 import { atMostEvery } from '../../core/clock.ts'
 import { page } from '../../core/page.ts'
 import { followNetwork } from '../../core/wire/network.ts'
 
-const photos = '.kvdPelorixFileImage, .kvdPelorixMediaGroupImg, .kvdChatStickerImage'
+const photos =
+  '.kvdPelorixFileImage, .kvdPelorixMediaGroupImg, .kvdChatStickerImage, .kvdQxGiftMini img, .kvdQxGiftMini image'
 const betweenTriesMs = 5000
 
 export function installBrokenPhotos(): void {
@@ -27,7 +28,11 @@ export function wakePhotos(): void {
 
 /** One that failed while its conversation was left has told nobody. */
 export function loadPhotosAgain(): void {
-  for (const photo of page.log.querySelectorAll<HTMLImageElement>(photos)) {
-    if (photo.complete && !photo.naturalWidth) photo.setAttribute('src', photo.getAttribute('src')!)
+  for (const photo of page.log.querySelectorAll<HTMLImageElement & SVGImageElement>(photos)) {
+    // Gifts that are cut out of a photo are drawings, which say nothing of how they have loaded.
+    const isDrawing = photo.localName === 'image'
+    const address = isDrawing ? 'href' : 'src'
+    const hasFailed = isDrawing ? photo.matches('.is-broken') : photo.complete && !photo.naturalWidth
+    if (hasFailed) photo.setAttribute(address, photo.getAttribute(address)!)
   }
 }
