@@ -18,6 +18,7 @@ export type EventKind =
 
 export interface Event {
   kind: EventKind
+  /** Nothing but this conversation has changed in the members' states. */
   cid?: number
   mid?: number
 }
