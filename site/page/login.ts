@@ -8,7 +8,7 @@ import { icon } from '../../src/core/icons.ts'
 import { html, noMarkup, raw } from '../../src/core/text.ts'
 import { cardHead, cardPage } from './card-page.ts'
 
-export interface LoginPageOptions {
+interface LoginPageOptions {
   /** Why the last try failed, or why the member has to log in again. */
   message?: string
   /** The name that was typed last. */

@@ -8,7 +8,7 @@ import { accountDialogs, groupDialog, profileDialog } from './shell-dialogs.ts'
 import { header } from './shell-header.ts'
 import { messageOverlay } from './shell-message-overlay.ts'
 
-export interface ChatPageOptions {
+interface ChatPageOptions {
   /** The signed-in member's account name, in the letter case that the `state` answer gives as `me`. */
   account: string
   /** Tag of the built files: it names the scripts and the style sheet that belong together. */

@@ -18,7 +18,7 @@ export interface Place {
 
 /** What the app may only do when the member allows it; it asks for each once. */
 export type Right = 'notifications' | 'location'
-export type Permission = 'unasked' | 'asking' | 'granted' | 'denied'
+type Permission = 'unasked' | 'asking' | 'granted' | 'denied'
 
 export interface PhoneState {
   deviceId: string

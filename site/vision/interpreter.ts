@@ -12,7 +12,7 @@ export interface Files {
   environment: ReturnType<Interpreter['LiteRtEnvironment']['create']>
 }
 
-export interface Network {
+interface Network {
   /** Its outputs, in the order that the model names them. */
   run(input: Float32Array): Float32Array[]
   close(): void

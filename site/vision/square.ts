@@ -1,6 +1,6 @@
 /** Networks see a small square of numbers: three colours a pixel. */
 
-export type Place = [x: number, y: number, width: number, height: number]
+type Place = [x: number, y: number, width: number, height: number]
 
 /** `lowest` is what the network takes for black; white is 1. */
 export function makeSquare(side: number, lowest: 0 | -1): (picture: HTMLCanvasElement, place?: Place) => Float32Array {

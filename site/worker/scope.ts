@@ -18,11 +18,11 @@ export interface PageMessageEvent extends LastingEvent {
   readonly source: { readonly id: string } | null
 }
 
-export interface PushEvent extends LastingEvent {
+interface PushEvent extends LastingEvent {
   readonly data: { json(): unknown } | null
 }
 
-export interface NotificationEvent extends LastingEvent {
+interface NotificationEvent extends LastingEvent {
   readonly notification: Notification
 }
 

@@ -35,7 +35,7 @@ const palette = [
 
 const gradient = (from: string, to: string): string => `linear-gradient(135deg,${from},${to})`
 
-export const kvdQxBubbleColors: ReadonlyMap<string, BubbleColor> = new Map(
+const kvdQxBubbleColors: ReadonlyMap<string, BubbleColor> = new Map(
   palette.map(([key, solid, from, to]) => [
     key,
     [key, solid, key === 'white' ? darkText : lightText, gradient(from, to)],

@@ -41,7 +41,7 @@ export function installThemePicker(): void {
   })
 }
 
-export function kvdQxOpenThemePickerV238(): void {
+function kvdQxOpenThemePickerV238(): void {
   if (!kvdQxThemeCanUseV238() || isOpen()) return
   if (!picker?.isConnected) document.body.append((picker = buildPicker()))
   showCategory('')

@@ -48,7 +48,7 @@ const againAfterMs = 30_000
 const address = (document.currentScript as HTMLScriptElement | null)?.src
 
 /** What rooms of the first script ask of the second. An entry may be missing until its room is there. */
-export interface Doors {
+interface Doors {
   /** A new group, with some people picked already. */
   openGroup(picked?: readonly string[]): void
   /** The menu of a conversation in the list, for its row. */

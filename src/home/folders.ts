@@ -8,7 +8,7 @@ import { homeFolder, type HomeFolder } from '../core/model/home-folder.ts'
 import { page, setText } from '../core/page.ts'
 import { kvdQxArchivedConversations, kvdQxBlockedConversations, kvdQxHiddenMembers } from './list-filters.ts'
 
-export interface FolderTexts {
+interface FolderTexts {
   /** In the menu and in the conversation header's title. */
   name: string
   /** Above the list. */
@@ -43,7 +43,7 @@ export const folderTexts: Record<Exclude<HomeFolder, ''>, FolderTexts> = {
   },
 }
 
-export function openHomeFolder(folder: HomeFolder): void {
+function openHomeFolder(folder: HomeFolder): void {
   homeFolder.open = folder
   ask.renderHome()
 }

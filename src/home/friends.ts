@@ -30,7 +30,7 @@ const friendSteps: Record<FriendStep, { label: string; action: string; accept?: 
 export const friendFailure = 'A művelet sikertelen. Próbáld újra.'
 
 /** "dropped": another account has signed in meanwhile, or there are no friendships now. */
-export type FriendOutcome = 'done' | 'dropped' | 'refused'
+type FriendOutcome = 'done' | 'dropped' | 'refused'
 
 const relations: readonly unknown[] = ['none', 'incoming', 'outgoing', 'accepted', 'blocked'] satisfies FriendRelation[]
 

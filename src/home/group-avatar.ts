@@ -117,7 +117,7 @@ function kvdSectorPolygon(start: number, span: number): string {
 }
 
 /** A point in percent of a square: 0 degrees point right, growing clockwise. */
-export function kvdPolarPct(degrees: number, radius: number): [x: number, y: number] {
+function kvdPolarPct(degrees: number, radius: number): [x: number, y: number] {
   const angle = (degrees * Math.PI) / 180
   return [50 + radius * Math.cos(angle), 50 + radius * Math.sin(angle)]
 }

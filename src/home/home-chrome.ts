@@ -16,7 +16,7 @@ export interface Tab {
   activeIcon: string
 }
 
-export interface ChromeLook {
+interface ChromeLook {
   tabs: readonly Tab[]
   shown: string
   /** Empty for the site's own name. */

@@ -34,7 +34,7 @@ interface Page extends Tab {
   draw?(view: HTMLElement): void
 }
 
-export const kvdChatHomePages: readonly Page[] = [
+const kvdChatHomePages: readonly Page[] = [
   { key: 'chats', label: 'Beszélgetések', icon: chats, activeIcon: chatsActive },
   { key: 'people', label: 'Emberek', icon: people, activeIcon: peopleActive, draw: kvdChatHomePeople },
   {
@@ -50,7 +50,7 @@ export const kvdChatHomePages: readonly Page[] = [
 /** Where each page was scrolled to when the member left it. */
 const scrolledTo = new Map<HomePage, number>()
 
-export const kvdChatHomeFolderOpen = (): boolean => homeFolder.open !== ''
+const kvdChatHomeFolderOpen = (): boolean => homeFolder.open !== ''
 
 const shownPage = (): HomePage => (kvdChatHomeFolderOpen() ? 'chats' : kvdChatHome.page)
 

@@ -13,7 +13,7 @@ import { trimmed } from '../core/text.ts'
 type List = readonly Conversation[] | null | undefined
 
 /** What may be listed at all; of several private conversations with one person only the first. */
-export function kvdQxVisibleConversations(list: List): Conversation[] {
+function kvdQxVisibleConversations(list: List): Conversation[] {
   if (!Array.isArray(list)) return []
   const people = new Set<string>()
   return list.filter((conversation: Conversation | null) => {
@@ -31,7 +31,7 @@ export function kvdQxVisibleConversations(list: List): Conversation[] {
 
 const showsSelf = (): boolean => chat.state?.show_self_in_chat_list === 1
 
-export function kvdQxAllNormalConversations(list: List): Conversation[] {
+function kvdQxAllNormalConversations(list: List): Conversation[] {
   const visible = kvdQxVisibleConversations(list)
   return showsSelf() ? visible : visible.filter((conversation) => !conversation.is_self)
 }

@@ -58,7 +58,7 @@ interface Kind<Own extends Draft> {
   pressOption?(draft: Own, button: HTMLElement): void
 }
 
-export interface VisibilityDialog<Own extends Draft> {
+interface VisibilityDialog<Own extends Draft> {
   open(draft: Own): Promise<void>
   close(): void
 }

@@ -52,12 +52,12 @@ export function resumePollingAfterDelete(): void {
 }
 
 /** A wait near the given one, so that the pages of many members don't ask in step. */
-export function kvdQxJitter(ms: number, ratio = 0.18): number {
+function kvdQxJitter(ms: number, ratio = 0.18): number {
   const spread = Math.max(80, Math.floor(ms * ratio))
   return Math.max(650, Math.floor(ms - spread + Math.random() * 2 * spread))
 }
 
-export function kvdQxRtStatePollMs(): number {
+function kvdQxRtStatePollMs(): number {
   if (kvdQxRtOpen()) return 120_000
   if (!kvdQxChatListVisibleV1()) return 60_000
   return kvdQxReadIsSlowV709() ? 5000 : 2600
@@ -70,12 +70,12 @@ function typingPeriod(first: boolean): Period {
   return { ms: mode === 'conversation' ? kvdQxRtTypingPollMs() : kvdQxRtTypingHomePollMs(), ratio: 0.25 }
 }
 
-export function kvdQxRtTypingPollMs(): number {
+function kvdQxRtTypingPollMs(): number {
   if (kvdQxRtOpen()) return 60_000
   return kvdQxReadIsSlowV709() ? 6500 : 2200
 }
 
-export function kvdQxRtTypingHomePollMs(): number {
+function kvdQxRtTypingHomePollMs(): number {
   if (kvdQxRtOpen()) return 60_000
   return kvdQxReadIsSlowV709() ? 9000 : 5000
 }

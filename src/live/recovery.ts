@@ -73,7 +73,7 @@ const mayRecover = atMostEvery(betweenRecoveriesMs)
 let timer = 0
 
 /** Catches up with what happened without us; not again within moments, unless forced. */
-export function kvdQxForceOnlineRecoveryV357(force = false): void {
+function kvdQxForceOnlineRecoveryV357(force = false): void {
   if (!mayRecover(force)) return
   restartPolling()
   restartTypingPolling()

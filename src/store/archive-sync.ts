@@ -60,7 +60,7 @@ export function kvdQxArchiveScheduleConversationV743(conversation: number, delay
 }
 
 /** What is left when polling stops waits for the next schedule. */
-export async function kvdQxArchiveDrainV741(): Promise<void> {
+async function kvdQxArchiveDrainV741(): Promise<void> {
   timer = 0
   if (running) return
   running = true

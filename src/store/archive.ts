@@ -23,7 +23,7 @@ import { answerOf } from '../core/database.ts'
 const smallestPage = 8
 const KVD_QXCHAT_CACHE_DRAIN_BATCH_V763 = 160
 
-export interface ArchivePage {
+interface ArchivePage {
   /** Oldest first. */
   rows: Message[]
   meta?: ThreadRecord
@@ -100,7 +100,7 @@ export async function readArchiveAfter(conversation: number, after: number, limi
 let replay: { owner: string; done: Promise<boolean> } | undefined
 
 /** Writes what the journal still holds. Answers whether all of it could be taken up. */
-export function kvdQxHistoryReplayPendingV1(): Promise<boolean> {
+function kvdQxHistoryReplayPendingV1(): Promise<boolean> {
   const owner = kvdQxArchiveOwnerV741()
   if (!kvdQxHistoryOwnerAllowedV1(owner)) return Promise.resolve(false)
   if (replay?.owner === owner) return replay.done

@@ -43,7 +43,7 @@ export interface HistoryPosition {
   privacyFloor: number
 }
 
-export interface HistoryKey {
+interface HistoryKey {
   revision: number
   cutoff: number
   visibility: string

@@ -20,7 +20,7 @@ import { kvdQxArchiveOwnerV741 } from './local-owner.ts'
 export const messageCachePrefix = 'kvdQxChatMsgCacheV5_'
 
 /** The open conversation's messages by their id as text. */
-export type MessageStore = ReadonlyMap<string, Message>
+type MessageStore = ReadonlyMap<string, Message>
 
 const KVD_QXCHAT_MSG_MEMORY_MAX_CONVERSATIONS = 8
 const mostMessages = { app: 64, browser: 160 }

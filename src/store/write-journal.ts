@@ -14,7 +14,7 @@ import { closeHistoryOf, kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } fro
 export const kvdQxHistoryJournalPrefixV1 = 'kvd_qxchat_history_pending_v1:'
 
 /** All that unfinished writes know of a message, and the token of the write that touched it last. */
-export interface JournalEntry {
+interface JournalEntry {
   token: string
   message: Message
 }

@@ -16,7 +16,7 @@ export type LayerPainter = (
   elapsed: number,
 ) => void
 
-export type LayerArt = HTMLCanvasElement | HTMLImageElement
+type LayerArt = HTMLCanvasElement | HTMLImageElement
 
 /** Where a layer stands: its centre in fractions of the picture, its size factor, its turn in radians. */
 export interface LayerPlacement {

@@ -11,7 +11,7 @@ interface Snapshot {
   readonly clears: number
 }
 
-export interface ClearState {
+interface ClearState {
   /** Taken before every request or database read, judged by `accepts` after every wait. */
   capture(cid: number): Snapshot
   accepts(snapshot: Snapshot): boolean
@@ -22,7 +22,7 @@ export interface ClearState {
   cutoff(cid: number): number
 }
 
-export interface ClearOptions {
+interface ClearOptions {
   /** The member who asked for it. */
   clearActor: string
   /** 1: the conversation also leaves the list. */
@@ -44,7 +44,7 @@ export interface ClearSteps {
   reload(cid: number, snapshot: unknown, answer: ClearAnswer, options: ClearOptions): Promise<void> | void
 }
 
-export interface ClearOperation {
+interface ClearOperation {
   clear(cid: number, options: ClearOptions): Promise<ClearAnswer>
 }
 

@@ -21,7 +21,7 @@ interface Options {
   maxSeen: number
 }
 
-export function createGate<Message>(
+function createGate<Message>(
   letThrough: (gift: { message: Message; key: string }) => void,
   { storage, storageKey, scope, maxSeen }: Options,
 ) {

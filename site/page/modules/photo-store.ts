@@ -4,7 +4,7 @@ import { fileOf, storeFile, type StoredContent } from '../../../src/core/device/
 import { endOf, type DatabaseLayout, withDatabase } from '../../../src/core/database.ts'
 
 /** A waiting photo with the account that it belongs to. */
-export type StoredPhoto = Omit<PhotoOutboxJob, 'preview' | 'soundIntent' | 'storageUnavailable'> & { scope: string }
+type StoredPhoto = Omit<PhotoOutboxJob, 'preview' | 'soundIntent' | 'storageUnavailable'> & { scope: string }
 
 const store = 'photos'
 const layout: DatabaseLayout = {

@@ -11,7 +11,7 @@ import type { Answer } from '../ground/subject.ts'
 import { endSessions, hashOf, putOut, sessionCookie, type Ending } from '../members/sessions.ts'
 import { homeCountry } from './towns.ts'
 
-export interface Asker {
+interface Asker {
   fields: Record<string, unknown>
   userAgent: string
   address: string

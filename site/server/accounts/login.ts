@@ -11,13 +11,13 @@ import { isAccessCode, spendAccessCode } from './access-codes.ts'
 import { isPutOut, letBackIn } from './devices.ts'
 
 /** `code`: the right one for the time being, which opens the chat together with an own password. */
-export type LoginResult = { token: string } | { message: string; pauseSeconds?: number; code?: string }
+type LoginResult = { token: string } | { message: string; pauseSeconds?: number; code?: string }
 
-export interface Login {
+interface Login {
   try(entry: Entry): Promise<LoginResult>
 }
 
-export interface Entry {
+interface Entry {
   name: string
   password: string
   /** Chosen by somebody who has come with a code from the owner. */

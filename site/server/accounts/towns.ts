@@ -4,7 +4,7 @@
  */
 import { text } from '../ground/fields.ts'
 
-export interface Town {
+interface Town {
   name: string
   /** Two letters. */
   country: string

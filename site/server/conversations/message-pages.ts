@@ -7,7 +7,7 @@ import { flag, int, text } from '../ground/fields.ts'
 import type { Place } from './conversation-access.ts'
 import { stillThere } from './message-access.ts'
 
-export interface MessagePage {
+interface MessagePage {
   /** Ascending. */
   rows: Row[]
   /** How the client has to take it; a plain page has none. */

@@ -19,7 +19,7 @@ import { readScript, type Line } from './script.ts'
 import { stories, type DemoStory } from './stories.ts'
 import { conversations, people, previews, type Conversation } from './talk.ts'
 
-export interface Community {
+interface Community {
   /** All demo members have the same. */
   password: string
   memberIds: number[]

@@ -2,7 +2,7 @@
  * What a JPEG picture says of itself, without decoding it: the size that it will have in memory, and notes of the camera
  * about when and where it was taken.
  */
-export interface Jpeg {
+interface Jpeg {
   width: number
   height: number
   /** The picture without those notes. */

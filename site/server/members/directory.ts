@@ -9,7 +9,7 @@ import type { Site } from '../ground/site.ts'
 import type { Answer } from '../ground/subject.ts'
 import { allMembers, avatarAddress, byShownName, hiddenBy, unseenBy, type Member } from './members.ts'
 
-export interface Directory {
+interface Directory {
   version: string
   fields(): Answer
 }

@@ -121,7 +121,7 @@ export function setOwn(
   })
 }
 
-export interface NewMember {
+interface NewMember {
   name: string
   /** Made by `hashPassword`. */
   passwordHash: string

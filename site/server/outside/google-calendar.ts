@@ -4,7 +4,7 @@
  */
 import type { Settings } from '../ground/settings.ts'
 
-export interface CalendarEvent {
+interface CalendarEvent {
   summary: string
   /** Unix seconds. */
   start_at: number

@@ -6,7 +6,7 @@ import type { Site } from '../ground/site.ts'
 /** Whoever waits for the answer has some more patience. */
 const patienceMs = 10_000
 
-export interface Mail {
+interface Mail {
   to: string
   subject: string
   text: string

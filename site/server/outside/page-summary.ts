@@ -1,7 +1,7 @@
 /** What a web page says about itself for others to show: title, description and picture. */
 import { oneLine } from '../conversations/message-text.ts'
 
-export interface PageSummary {
+interface PageSummary {
   title: string
   description: string
   /** Its picture's whole address; '' for none. */

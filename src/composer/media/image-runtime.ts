@@ -18,7 +18,7 @@ export interface ImageUploadRuntime {
   createPhotoOutbox?(scope: string, hooks: PhotoOutboxHooks): PhotoOutbox
 }
 
-export interface PhotoOutboxMeta {
+interface PhotoOutboxMeta {
   cid: number
   reply: number
   sender: string

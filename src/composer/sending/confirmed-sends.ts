@@ -15,7 +15,7 @@ import { dropPreviews, kvdQxOfflineRemoveRenderedRowV772, rowOfNonce } from './q
 import type { SendAnswer } from './send-answer.ts'
 import { subjectFollowers } from '../../core/followers.ts'
 
-export interface SendFollower {
+interface SendFollower {
   /** The server has the message. May answer a fuller copy, which is then drawn. */
   stored?(message: Message): Message | void
   /** It stands in the open conversation, whose newest message had been `after`. */

@@ -9,7 +9,7 @@ import { sharedDatabase } from '../../core/database.ts'
 export const KVD_QXCHAT_OFFLINE_MEDIA_DB = 'kvd_qxchat_offline_media_v315'
 const KVD_QXCHAT_OFFLINE_MEDIA_STORE = 'files'
 
-export interface StoredFile {
+interface StoredFile {
   key: string
   file: StoredContent
   /** In ms. */

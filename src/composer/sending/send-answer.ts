@@ -18,7 +18,7 @@ export type SendAnswer = ApiResult & {
  * sent: the server has it. offline: it never arrived. uncertain: it may have arrived, or may at the next attempt.
  * refused: it never will.
  */
-export type Verdict = 'sent' | 'offline' | 'uncertain' | 'refused'
+type Verdict = 'sent' | 'offline' | 'uncertain' | 'refused'
 
 /** Another member has signed in since the page was made. */
 export const accountChanged = 'photo_account_changed'

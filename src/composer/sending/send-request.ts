@@ -41,7 +41,7 @@ export async function sendFileItem(item: OfflineQueueItem): Promise<SendAnswer> 
   return file ? sendFile(item, await kvdQxMaybeCompressImageFile(file)) : { ok: false, err: 'offline_file_missing' }
 }
 
-export async function sendFile(item: OfflineQueueItem, file: VoiceFile): Promise<SendAnswer> {
+async function sendFile(item: OfflineQueueItem, file: VoiceFile): Promise<SendAnswer> {
   const seconds = kvdQxFinitePositiveNumber(item.audio_duration || file._kvdVoiceDuration)
   const form = new FormData()
   for (const [field, mark] of Object.entries(accountMark())) form.set(field, mark)

@@ -30,7 +30,7 @@ export interface SoundIntent {
   consumed: boolean
 }
 
-export type TypingReceipt = Pick<SoundIntent, 'stamp' | 'token'>
+type TypingReceipt = Pick<SoundIntent, 'stamp' | 'token'>
 
 export interface ChatSounds {
   /** Somebody types, or no longer; with the receipt of when the question was asked. */

@@ -74,7 +74,7 @@ export function kvdQxApplyCallEndQuietToState(): void {
 const refreshes = new Map<number, number>()
 let timer = 0
 
-export function kvdQxRequestCallEndRefreshV690(id: number, delay: number): void {
+function kvdQxRequestCallEndRefreshV690(id: number, delay: number): void {
   if (!(id > 0)) return
   const due = Date.now() + Math.max(0, delay)
   refreshes.set(id, Math.min(due, refreshes.get(id) ?? due))

@@ -16,7 +16,7 @@ import { resetMessageLoad } from '../loading/load-turns.ts'
 import { kvdQxDropSendAcksThroughV766 } from '../loading/send-acks.ts'
 import { loadAfterClear } from '../../core/wire/load-occasions.ts'
 
-export interface ClearOptions {
+interface ClearOptions {
   /** The member who asked for it: nothing happens here when another one has signed in since. */
   clearActor: string
   /** 1: the conversation also leaves the list. */

@@ -23,9 +23,9 @@ const buttons = ['send', 'imageSendBtn', 'fileBtn', 'cameraBtn', 'micBtn', 'voic
 const openRecord = () => (chat.current ? chat.currentConv : null)
 
 /** One of the two has ended it. */
-export const kvdQxIsCurrentBlocked = (): boolean => kvdQxThreadIsBlocked(openRecord())
+const kvdQxIsCurrentBlocked = (): boolean => kvdQxThreadIsBlocked(openRecord())
 
-export const kvdQxIsCurrentReadonly = (): boolean =>
+const kvdQxIsCurrentReadonly = (): boolean =>
   openRecord() !== null && !kvdQxIsCurrentBlocked() && !kvdQxCanWrite(openRecord())
 
 const showsReadonly = (): boolean => kvdQxIsCurrentReadonly() && !isBeingConfirmed(openRecord())

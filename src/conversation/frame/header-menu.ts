@@ -79,7 +79,7 @@ export function kvdQxOpenHeaderThreadMenu(event?: Event): void {
   place(menu.firstElementChild as HTMLElement)
 }
 
-export function kvdQxCloseHeaderThreadMenu(): void {
+function kvdQxCloseHeaderThreadMenu(): void {
   if (!isOpen()) return
   closeLayer(menu!)
   page.headerMenuBtn?.setAttribute('aria-expanded', 'false')

@@ -53,7 +53,7 @@ const request = (id: number, setting: ListSetting, wanted: Flag): Promise<ApiRes
 const archiving = new Set<number>()
 
 /** Archives a conversation or brings it back, and shows the list accordingly. "busy" while the same is under way. */
-export async function kvdQxSetArchivedV640(id: number, wanted: Flag): Promise<ApiResult> {
+async function kvdQxSetArchivedV640(id: number, wanted: Flag): Promise<ApiResult> {
   if (!id) return { ok: false, err: 'bad_conversation' }
   if (archiving.has(id)) return { ok: false, err: 'busy' }
   archiving.add(id)

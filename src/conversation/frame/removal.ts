@@ -77,7 +77,7 @@ async function leaveList(id: number, answer: ApiResult, failure: string): Promis
   if (!chat.current) ask.renderHome()
 }
 
-export async function deletePrivateFromList(conversation: Conversation): Promise<void> {
+async function deletePrivateFromList(conversation: Conversation): Promise<void> {
   const clearActor = me()
   if (conversation.type !== 'private' || !conversation.can_delete_private || !clearActor) return
   const meaning = conversation.is_self

@@ -17,7 +17,7 @@ import { kvdQxArchiveOwnerV741 } from '../../store/local-owner.ts'
 import { openings } from '../opening/opening.ts'
 
 /** The oldest page of a load that has not yet reached the newest message. */
-export interface OpeningPage {
+interface OpeningPage {
   key: string
   floor: number
   privacyFloor: number

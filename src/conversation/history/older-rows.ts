@@ -48,7 +48,7 @@ const atEndPx = 180
 const pageSize = { app: 32, browser: 48 }
 const rowsPerFrame = 4
 
-export interface OlderHistoryFollower {
+interface OlderHistoryFollower {
   /** Is an older message of the conversation wanted, however far up it is? */
   seeks?(conversation: number): boolean
   /** Older rows stand in the log. */

@@ -12,7 +12,7 @@ import { loadNewMessages, reloadMessages } from '../../core/wire/load-occasions.
 import { messageLoad } from './load-turns.ts'
 import { sinceMs } from '../../core/clock.ts'
 
-export type CriticalLoad = 'state' | 'messages'
+type CriticalLoad = 'state' | 'messages'
 
 const stepsMs = [1100, 2600, 6000, 13_000, 26_000, 45_000]
 /** By which part of it a wait may be shorter or longer, so that many pages don't ask in step. */

@@ -16,7 +16,7 @@ export const messageLoad = {
 }
 
 /** A page that goes on where the last one ended. */
-export interface NextPage {
+interface NextPage {
   conversation: number
   /** The id to load after. */
   after: number

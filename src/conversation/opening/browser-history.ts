@@ -38,7 +38,7 @@ export function chatHistoryState(state: unknown = history.state): ChatHistorySta
 
 export const kvdQxHistoryBasePath = (): string => location.pathname || '/chat/'
 
-export const kvdQxHistoryConversationState = (cid: number, aboveHome: boolean): ChatHistoryState => ({
+const kvdQxHistoryConversationState = (cid: number, aboveHome: boolean): ChatHistoryState => ({
   kvdQxChat: 1,
   view: 'conversation',
   cid,

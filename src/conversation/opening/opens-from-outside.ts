@@ -96,7 +96,7 @@ function passToCallModule(message: Payload, detail: Payload): void {
   for (let at = 0; at < frames.length; at++) guard(() => frames[at]!.postMessage(message, location.origin))
 }
 
-export function kvdQxRefreshListOnPushV1({ data }: MessageEvent): void {
+function kvdQxRefreshListOnPushV1({ data }: MessageEvent): void {
   if (isRecord(data) && data.type === 'KVD_QXCHAT_LIST_CHANGED' && qxCanPoll()) kvdQxHomeStateChangedV770(0)
 }
 
@@ -238,10 +238,7 @@ async function becomesKnown(conversation: number, explicit: boolean): Promise<bo
 }
 
 /** Brings the newest messages into the conversation on screen. */
-export async function kvdQxRefreshCurrentConversationFromPushV672(
-  conversation: number,
-  message: number,
-): Promise<boolean> {
+async function kvdQxRefreshCurrentConversationFromPushV672(conversation: number, message: number): Promise<boolean> {
   if (!(conversation > 0) || !isOnScreen(conversation)) return false
   kvdQxArmReadForConversation(conversation)
   // Its first load brings most of it; a load that runs makes this one wait by itself.

@@ -33,7 +33,7 @@ const first = (parameters: URLSearchParams, keys: readonly string[]): string =>
   keys.map((key) => parameters.get(key)).find(Boolean) ?? ''
 
 /** The query's parameters, and those behind the hash's first "&" that the query lacks. */
-export function qxVoiceUrlParamsFromParts(search: string, hash: string): URLSearchParams {
+function qxVoiceUrlParamsFromParts(search: string, hash: string): URLSearchParams {
   const parameters = new URLSearchParams(search)
   const given = new Set(parameters.keys())
   const [, ...items] = hash.split('&')
@@ -41,7 +41,7 @@ export function qxVoiceUrlParamsFromParts(search: string, hash: string): URLSear
   return parameters
 }
 
-export function qxIsVoiceLaunchParams(parameters: URLSearchParams): boolean {
+function qxIsVoiceLaunchParams(parameters: URLSearchParams): boolean {
   const action = first(parameters, actionKeys).toLowerCase()
   const rings = ['incoming', 'accept', 'answer'].includes(action)
   const opens = parameters.has('voice_launch') || parameters.has('voice_panel') || action === 'open'

@@ -22,7 +22,7 @@ import { clearCutoff, kvdQxThreadHistoryPositionV1, verified } from '../history/
 const mostThreads = 3
 const mostRows = { app: 28, browser: 96 }
 
-export interface ResidentThread {
+interface ResidentThread {
   owner: string
   frag: DocumentFragment
   msgStore: Map<string, Message>

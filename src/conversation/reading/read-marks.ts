@@ -103,11 +103,10 @@ export function markReadOnLeaving(): void {
 
 const everything = { message_ids: [], consume_all: 1 }
 
-export const kvdQxConsumeAllUnreadOnOpenV849 = (id: number): Promise<boolean> => markOnce(id, everything)
+const kvdQxConsumeAllUnreadOnOpenV849 = (id: number): Promise<boolean> => markOnce(id, everything)
 
 /** Marks the newest messages of the log. */
-export const kvdQxMarkConversationReadFastV737 = (id: number): Promise<boolean> =>
-  markOnce(id, { message_ids: newestIds() })
+const kvdQxMarkConversationReadFastV737 = (id: number): Promise<boolean> => markOnce(id, { message_ids: newestIds() })
 
 function newestIds(): number[] {
   const rows = kvdQxRecentMessageRowsV737(mostIds)
@@ -170,7 +169,7 @@ function isFurtherUp(conversation: number): boolean {
 }
 
 /** Brings the first unread message into view. False while its row is missing. */
-export function kvdQxTryCachedUnreadAnchorV810(conversation: number, firstUnread = 0): boolean {
+function kvdQxTryCachedUnreadAnchorV810(conversation: number, firstUnread = 0): boolean {
   if (firstUnread > 0) kvdQxPendingFirstUnreadAnchorV810 = { conversation, id: firstUnread }
   const wanted = kvdQxPendingFirstUnreadAnchorV810
   if (wanted?.conversation !== conversation || conversation !== chat.current) return false

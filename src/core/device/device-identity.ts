@@ -10,7 +10,7 @@ import { kvdQxPullNativeFcmTokenFromBridge } from './push-token.ts'
 import { hexOf, parseJson, trimmed } from '../text.ts'
 
 /** The login-device fields of a request, in the order in which they are sent. */
-export type LoginDevicePayload = Record<string, string | number>
+type LoginDevicePayload = Record<string, string | number>
 
 const idKey = 'kvd_qxchat_login_device_id_v456'
 const cookieYearS = 31_536_000
@@ -118,7 +118,7 @@ const brands: readonly Naming[] = [
 ]
 
 /** The device as a member recognises it: "Android / Chrome / Android 14 · Samsung · SM-A546B". */
-export function kvdQxLoginDeviceLabel(): string {
+function kvdQxLoginDeviceLabel(): string {
   const { android_version: version, device_brand: brand, device_model: model } = kvdQxLoginDeviceMeta()
   const details = [version && `Android ${version}`, brand, model].filter(Boolean).join(' · ')
   const agent = navigator.userAgent

@@ -1,7 +1,7 @@
 /** What the browser says of the device. It decides by which road notifications come. */
 import { pageSaysApp } from './android-app.ts'
 
-export interface PushPlatform {
+interface PushPlatform {
   ios: boolean
   android: boolean
   /** Inside the phone app. */

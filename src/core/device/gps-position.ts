@@ -47,7 +47,7 @@ function fieldsOf(told: unknown): Fields | null {
 const listed = ([lat, lon, accuracy]: unknown[]): Fields => ({ lat, lon, accuracy })
 
 /** A number that may have a decimal comma; an absent one reads as 0. */
-export const kvdQxChatOpenGpsNumber = (value: unknown): number => Number(trimmed(value).replace(',', '.'))
+const kvdQxChatOpenGpsNumber = (value: unknown): number => Number(trimmed(value).replace(',', '.'))
 
 const numberOf = (position: Fields, names: string[]): number =>
   kvdQxChatOpenGpsNumber(names.map((name) => position[name]).find((value) => value != null))

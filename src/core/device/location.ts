@@ -61,7 +61,7 @@ export function startLocationReports(): void {
 }
 
 /** Arms the one report, in place of one that is armed already. */
-export function kvdQxScheduleLocationRefreshV667(reason: string, delay: number): void {
+function kvdQxScheduleLocationRefreshV667(reason: string, delay: number): void {
   clearTimeout(timer)
   const report = () => void kvdQxRefreshDeviceLocationOnChatOpen(reason)
   timer = window.setTimeout(() => whenIdle(report, 3000), Math.max(delay, quiet.leftMs()))

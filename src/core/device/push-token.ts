@@ -7,7 +7,7 @@ import { pageGlobal, publish } from '../page.ts'
 import { isRecord, num, parseJson, trimmed } from '../text.ts'
 
 /** The record in which the app describes the device. */
-export interface NativeDeviceInfo {
+interface NativeDeviceInfo {
   token?: string
   native_device_id?: string
   device_id?: string

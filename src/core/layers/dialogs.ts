@@ -12,7 +12,7 @@ import { pageGlobal, publish } from '../page.ts'
 import { ignoreSecondTapNow } from './second-tap.ts'
 import { build, html } from '../text.ts'
 
-export interface DialogOptions {
+interface DialogOptions {
   title?: string
   /** The line under the title. */
   sub?: string

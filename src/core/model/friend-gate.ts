@@ -53,7 +53,7 @@ export function kvdChatFriendListHidden(conversation: Maybe): boolean {
   return !kvdChatFriendsEnabled() || kvdChatFriendStatus(convOtherMembers(conversation)[0] ?? '') !== 'accepted'
 }
 
-export const kvdChatFriendLocked = (conversation: Maybe): boolean =>
+const kvdChatFriendLocked = (conversation: Maybe): boolean =>
   kvdQxPrivateConnectionPending(conversation) || kvdChatFriendListHidden(conversation)
 
 export const kvdQxCanWrite = (conversation: Maybe): boolean =>

@@ -25,7 +25,7 @@ export function isOnlineName(name: string): boolean {
 }
 
 /** Unix seconds, 0 when nobody knows. */
-export const lastSeenValue = (name: string): number => Math.max(0, num(entryOf(chat.state?.last_seen, name)))
+const lastSeenValue = (name: string): number => Math.max(0, num(entryOf(chat.state?.last_seen, name)))
 
 /** "most", "5 perce", "2 órája", "3 napja", or "" when nobody knows. */
 export function lastAvailableShortLabel(name: string): string {

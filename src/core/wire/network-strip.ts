@@ -6,7 +6,7 @@ import { followers } from '../followers.ts'
 import { $, page, setHidden } from '../page.ts'
 import { build, html, trimmed } from '../text.ts'
 
-export type NetworkMode = 'online' | 'offline' | ''
+type NetworkMode = 'online' | 'offline' | ''
 
 let shownOnline = true
 let hideTimer = 0
@@ -41,7 +41,7 @@ export function kvdQxSetNetBanner(mode: NetworkMode, text = '', autoHideMs = 0):
 }
 
 /** The strip, as the last child of the header; null on a page without one. */
-export function kvdQxNetStripEl(): HTMLElement | null {
+function kvdQxNetStripEl(): HTMLElement | null {
   const header = page.panel?.querySelector('.kvdPelorixHead')
   if (!header) return null
   const strip =

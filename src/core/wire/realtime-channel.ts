@@ -24,7 +24,7 @@ import { type Departure } from '../wake.ts'
 
 const firstConnectMs = 350
 
-export interface PokeExtra {
+interface PokeExtra {
   mid?: number
   channel?: string
   /** For everybody instead of one conversation's members. */

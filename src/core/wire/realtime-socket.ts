@@ -20,7 +20,7 @@ export interface RealtimeEvent {
 }
 
 /** What a room above does about the channel. All are optional; followers are called in their order. */
-export interface RealtimeFollower {
+interface RealtimeFollower {
   event?(event: RealtimeEvent): void
   /** The socket opened or closed: polling periods change. */
   turned?(open: boolean): void

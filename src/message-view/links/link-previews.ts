@@ -96,7 +96,7 @@ function previewOf(link: string, site: string, title = '', description = '', pic
 }
 
 /** Pictures that the site keeps of other pages come through its door for media. */
-export function kvdQxPreviewImageUrlV796(address: string | undefined): string {
+function kvdQxPreviewImageUrlV796(address: string | undefined): string {
   const stored = /(?:^|\/)pelorix_db\/link_previews\/([\da-f]{40}\.(?:jpg|png|webp|gif|avif))(?:$|[?#])/i
   const [, file] = stored.exec(trimmed(address)) ?? []
   return file ? new URL(`media.php?preview=${encodeURIComponent(file)}`, location.href).href : trimmed(address)
@@ -176,7 +176,7 @@ async function completeCards(): Promise<void> {
 }
 
 /** The card stands in a row of the open conversation that is not about to go. */
-export function kvdQxLinkPreviewStillAlive(card: HTMLElement): boolean {
+function kvdQxLinkPreviewStillAlive(card: HTMLElement): boolean {
   const row = card.isConnected && card.closest<HTMLElement>('.kvdPelorixMsg[data-mid]')
   if (!row) return false
   const { deleteBusy, msgDeleted, cid } = row.dataset

@@ -82,7 +82,7 @@ export function groupContent(group: MediaGroup): Markup {
 }
 
 /** The grid of an album's pictures. */
-export function mediaGroupCard(items: readonly Message[]): Markup {
+function mediaGroupCard(items: readonly Message[]): Markup {
   const pictures = (items ?? []).filter((item) => isPictureType(item.file_mime) && !kvdQxIsGifMedia(item))
   if (!pictures.length) return noMarkup
   const hidden = pictures.length - shownPictures

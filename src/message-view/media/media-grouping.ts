@@ -14,7 +14,7 @@ import { messageRows, type MessageRow } from '../rows/row-lookup.ts'
 const longestPauseSeconds = 20
 
 /** Files sent together carry the same nonce, each with its own number at the end. */
-export const kvdQxMediaBatchKeyV770 = (message: Message): string =>
+const kvdQxMediaBatchKeyV770 = (message: Message): string =>
   /^(media_batch_[a-z0-9]+)_\d+$/i.exec(trimmed(message.client_nonce))?.[1] ?? ''
 
 /** Pictures of this device that the server doesn't have yet, by nonce. On screen they stand with those of their send. */

@@ -32,7 +32,7 @@ import { updateRow } from './row-update.ts'
 import { holdLogWhileGrowing } from '../log/steady-log.ts'
 import { confirmSends, dropSent, withQueueState } from './unsent-messages.ts'
 
-export interface RowOptions {
+interface RowOptions {
   /** New rows are left out of the page, for `kvdQxCommitResidentRowsV737` to place. */
   canonicalBatch?: boolean
 }

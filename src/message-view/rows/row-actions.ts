@@ -8,7 +8,7 @@ import type { MessageRow } from './row-lookup.ts'
 /** What can be shown large: a message's picture or film, or one from elsewhere. */
 export type Media = Pick<Message, 'file_url' | 'file_name' | 'file_mime'> & Partial<Pick<Message, 'id'>>
 
-export interface RowActions {
+interface RowActions {
   /**
    * Opens the actions on a message at a point of the window: beside the pointer with `web`, under the finger without.
    * The message may be one that the row only quotes. Keeping the phone's keyboard where it is belongs to the opener.

@@ -41,7 +41,7 @@ export function installRowGestures(): void {
 }
 
 /** Ends the press that may become a long one. */
-export function kvdQxClearLongPressTimerV578(): void {
+function kvdQxClearLongPressTimerV578(): void {
   clearTimeout(press?.timer)
   press = undefined
 }

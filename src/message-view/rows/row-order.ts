@@ -48,7 +48,7 @@ const isSlow = ({ __kvdMsg: shown }: MessageRow): boolean =>
 const createdAt = (row: MessageRow): number => num(row.dataset.createdAt) || num(row.__kvdMsg?.created_at)
 
 /** Negative when the first row goes first, 0 when they keep the order of their arrival. */
-export function kvdQxCompareMessageRowsV748(one: MessageRow, other: MessageRow): number {
+function kvdQxCompareMessageRowsV748(one: MessageRow, other: MessageRow): number {
   const order = placeOf(one)
   const otherOrder = placeOf(other)
   if (isConfirmed(order) && isConfirmed(otherOrder)) return order - otherOrder

@@ -6,7 +6,7 @@ import { chat } from '../../core/chat.ts'
 import { followers } from '../../core/followers.ts'
 import type { DisplayItem, Message } from '../../core/records.ts'
 
-export interface UnsentMessages {
+interface UnsentMessages {
   /** The waiting message with this nonce. */
   find(nonce: string, conversation: number): { failed?: number } | null | undefined
   /** The server has these messages: whatever still waits of them is dropped. */

@@ -44,7 +44,7 @@ function concernsRows({ type, target, attributeName, oldValue, addedNodes, remov
 }
 
 /** Asks for a pass before the next frame; any number of questions until then make one. */
-export function kvdQxScheduleDateSeparatorsV1(): void {
+function kvdQxScheduleDateSeparatorsV1(): void {
   if (scheduled) return
   scheduled = true
   queueMicrotask(() => {

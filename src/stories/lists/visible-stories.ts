@@ -27,7 +27,7 @@ export const kvdChatStorySeen = (story: Story): boolean =>
   story.seen === true || kvdChatStoryPreferences().seen.includes(story.id)
 
 /** How many views of an own story its owner has seen; -1 before the first look. */
-export function kvdChatStoryOwnerAcknowledged({ id, owner_ack_count }: Story): number {
+function kvdChatStoryOwnerAcknowledged({ id, owner_ack_count }: Story): number {
   const here = kvdChatStoryPreferences().ownerSeen[id] ?? -1
   return Math.max(here, Number.isSafeInteger(owner_ack_count) ? owner_ack_count! : -1)
 }

@@ -30,7 +30,7 @@ export function kvdChatStoryPick(): void {
 }
 
 /** For browsers in which nothing can lie over the page. */
-export function kvdChatStoryInput(): HTMLInputElement {
+function kvdChatStoryInput(): HTMLInputElement {
   if (kvdChatStory.input) return kvdChatStory.input
   const input = build<HTMLInputElement>(
     html`<input type="file" id="kvdChatStoryFile" accept="image/*,video/*" hidden />`,
@@ -46,7 +46,7 @@ export function kvdChatStoryInput(): HTMLInputElement {
   return (kvdChatStory.input = input)
 }
 
-export function kvdChatStoryOpenCreator(owner: string): void {
+function kvdChatStoryOpenCreator(owner: string): void {
   linkSheet()
   const dialog = build<HTMLDialogElement>(html`<dialog class="kvdChatStoryDialog kvdChatStoryCreator"></dialog>`)
   document.body.append(dialog)

@@ -31,7 +31,7 @@ export function installStoryAvatars(): void {
 }
 
 /** Begins with the member's oldest story that is new, or from the beginning. */
-export function kvdChatStoryOpenForPeer(name: string): void {
+function kvdChatStoryOpenForPeer(name: string): void {
   const inOrder = kvdChatStoryItemsFor(name).toReversed()
   const story = inOrder.find((one) => !kvdChatStorySeen(one)) ?? inOrder[0]
   if (story) doors.kvdChatStoryOpen?.(story)
@@ -40,7 +40,7 @@ export function kvdChatStoryOpenForPeer(name: string): void {
 /** Some row may have a mark. */
 let hasMarks = false
 
-export function kvdChatStorySyncMessageAvatars(rows: readonly MessageRow[] = messageRows()): void {
+function kvdChatStorySyncMessageAvatars(rows: readonly MessageRow[] = messageRows()): void {
   const authors = storyAuthors()
   if (!authors.size && !hasMarks) return
   hasMarks = true
@@ -58,7 +58,7 @@ const showsFace = (row: MessageRow): boolean =>
   !row.hasAttribute('data-chat-run-followed') &&
   !row.hasAttribute('data-run-followed')
 
-export function kvdChatStorySyncConversationAvatar(): void {
+function kvdChatStorySyncConversationAvatar(): void {
   const avatar = page.panel.querySelector<HTMLElement>('.kvdChatConversationAvatar')
   if (!avatar) return
   const [peer = ''] = convOtherMembers(chat.currentConv)
@@ -77,7 +77,7 @@ function markAvatar(avatar: HTMLElement, mark: string, name: string, story: Stor
   else avatar.removeAttribute('tabindex')
 }
 
-export function kvdChatStoryActivateMessageAvatar(event: Event): void {
+function kvdChatStoryActivateMessageAvatar(event: Event): void {
   const { target } = event
   if (event instanceof KeyboardEvent && !['Enter', ' '].includes(event.key)) return
   const avatar =

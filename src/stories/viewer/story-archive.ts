@@ -106,7 +106,7 @@ function leave(archive: OpenArchive): void {
   if (shown === archive) shown = undefined
 }
 
-export async function kvdChatStoryLoadArchive(archive: OpenArchive): Promise<void> {
+async function kvdChatStoryLoadArchive(archive: OpenArchive): Promise<void> {
   const { owner, server, dialog, grid, status } = archive
   const isNewest = answers.begin()
   const stories = await findStories(owner, server)
@@ -134,7 +134,7 @@ async function findStories(owner: string, server: boolean): Promise<Story[] | un
   return [...(kept ?? []), ...(shared ?? [])].sort((one, other) => kvdChatStoryTime(other) - kvdChatStoryTime(one))
 }
 
-export function kvdChatStoryRenderArchive({ items, grid, status, urls, observer }: OpenArchive): void {
+function kvdChatStoryRenderArchive({ items, grid, status, urls, observer }: OpenArchive): void {
   kvdChatStoryPruneThumbnailUrls(urls, new Set(items.map(({ id }) => id)))
   patchList(grid, items.map(tile))
   items.forEach((story, at) => addStill(grid.children[at] as HTMLElement, story, urls, observer))

@@ -72,7 +72,7 @@ export function buildViewer(kind: ViewerKind): StoryViewer {
 }
 
 /** Makes a button an entry of the actions sheet, whose text is the button's name. */
-export function kvdStoryMenuTool187(sheet: Element, tool: Element): void {
+function kvdStoryMenuTool187(sheet: Element, tool: Element): void {
   tool.classList.add('kvdStoryMenuTool187')
   sheet.append(tool)
 }

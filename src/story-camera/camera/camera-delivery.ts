@@ -5,7 +5,7 @@ import { loopPreview } from '../ground/loop-preview.ts'
 import { releaseCamera } from './camera-stream.ts'
 import { type Camera, type BackHook, backHook, cancelLoop, discardClip, stopTracks } from './camera.ts'
 
-export interface Closing {
+interface Closing {
   /** Marks the camera as closed, which ends all that listens and waits. */
   close: AbortController
   ownHook: BackHook

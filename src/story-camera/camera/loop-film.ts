@@ -23,7 +23,7 @@ export interface LoopFilm {
   stopped: Promise<unknown>
 }
 
-export interface LoopFrame {
+interface LoopFrame {
   /** Since the start, in milliseconds. */
   at: number
   /** Compressed: three seconds of raw pictures would be too much for a phone. */

@@ -7,7 +7,7 @@ const checkEveryMs = 300
 // The selector keeps phones from drawing a coloured emoji.
 const faceGlyph = '\u263A\uFE0E'
 
-export interface FaceGuide {
+interface FaceGuide {
   /** Looks for faces with this detector from now on; null ends the guide. */
   watch(detector: FaceDetector | null): void
   check(now: number): void

@@ -12,7 +12,7 @@ export interface StoryEffect {
   readonly image?: string
 }
 
-export type ProceduralKind =
+type ProceduralKind =
   | 'passthrough'
   | 'soft-light'
   | 'duotone'

@@ -6,7 +6,7 @@ import type { PersonMask } from './vision.ts'
 const blurPx = 15
 const blurMargin = 28
 
-export interface PersonCutOut {
+interface PersonCutOut {
   take(masks: PersonMask[]): void
   forget(): void
   /** Puts a picture, or else the blurred frame, behind the person; nothing before the first mask. */

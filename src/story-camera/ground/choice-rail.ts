@@ -1,6 +1,6 @@
 /** A row of buttons of which the one in the middle is chosen: by a tap, with the arrow keys or by swiping. */
 
-export interface ChoiceRail {
+interface ChoiceRail {
   /** Shows a choice in the middle. Does nothing while the rail is hidden. */
   fit(value: string): void
 }

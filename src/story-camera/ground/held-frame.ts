@@ -7,7 +7,7 @@ interface Box {
   height: number
 }
 
-export interface HeldFrame {
+interface HeldFrame {
   /** The frame's place in the dialog; null when there is none. Measured again when the phone turned. */
   hold(): Box | null
   release(): void

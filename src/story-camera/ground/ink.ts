@@ -1,7 +1,7 @@
 /** What of a drawing is there to be seen. */
 import { makeSurface } from './drawing-surface.ts'
 
-export interface Ink {
+interface Ink {
   art: HTMLCanvasElement
   /** Where it lay in the drawing. */
   left: number

@@ -3,7 +3,7 @@ import { turns } from '../../core/turns.ts'
 import type { StoryMusicTrack } from './audio-mix.ts'
 import { fallbackCover, loadCover } from './story-music-sticker-186.ts'
 
-export interface ExcerptCover {
+interface ExcerptCover {
   /** What the track keeps. */
   readonly value: StoryMusicTrack['cover']
   /** A square, ready to be drawn. */

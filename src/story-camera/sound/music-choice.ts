@@ -9,7 +9,7 @@ import { openMusicEditor, type EditedMusic } from './story-music-editor-186.ts'
 /** Music lies under the story's own sound at first. */
 const firstGain = 0.7
 
-export interface MusicPages {
+interface MusicPages {
   library: StartPage
   /** Opens the editor on the story's music; leaving it leads back to the story. */
   editCurrent(track: StoryMusicTrack): void

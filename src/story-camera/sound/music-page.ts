@@ -21,7 +21,7 @@ const tabs = {
 
 type Tab = keyof typeof tabs
 
-export interface MusicLibrary {
+interface MusicLibrary {
   /** Shows the page until the signal ends it. Coming back from an excerpt, search and tab stay as they were. */
   show(over: AbortSignal, isReturn: boolean): void
 }

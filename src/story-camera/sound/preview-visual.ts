@@ -16,7 +16,7 @@ interface MediaRecord {
 
 export type PreviewMedia = StageSource | Blob | MediaRecord | string
 
-export interface PreviewVisual {
+interface PreviewVisual {
   visual: StageSource | null
   release(): void
 }

@@ -33,7 +33,7 @@ interface Edits {
 
 export type EditedMusic = Edits & Required<Pick<StoryMusicTrack, 'name' | 'artist' | 'blob' | 'duration' | 'trimmed'>>
 
-export interface MusicEditorOptions {
+interface MusicEditorOptions {
   panel: HTMLElement
   music: StoryMusicTrack & { buffer: AudioBuffer }
   /** The story's, in seconds. */
@@ -50,7 +50,7 @@ export interface MusicEditorOptions {
   notice?(text: string): void
 }
 
-export interface ExcerptEditorHandle extends StudioPage {
+interface ExcerptEditorHandle extends StudioPage {
   pause(): void
 }
 

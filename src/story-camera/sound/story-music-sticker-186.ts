@@ -19,7 +19,7 @@ const labels = {
   'card-clear': 'Áttetsző kártya',
 }
 
-export type MusicStyle = keyof typeof labels
+type MusicStyle = keyof typeof labels
 
 /** In the picker's order. */
 export const musicStyles = Object.entries(labels).map(([id, label]) => ({ id: id as MusicStyle, label }))

@@ -8,7 +8,7 @@ interface Cluster {
   share: number
 }
 
-export type ColourModel = Cluster[]
+type ColourModel = Cluster[]
 
 const clusterCount = 6
 const rounds = 8

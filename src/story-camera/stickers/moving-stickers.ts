@@ -21,7 +21,7 @@ const riseMs = 1450
 const sparkle = () => new Path2D('M0-1Q.17-.2 .833 0Q.17.2 0 1Q-.17.2-.833 0Q-.17-.2 0-1z')
 const sparkleColours = ['#fff4ae', '#ffe0ee', '#d1c5ff']
 
-export interface MovingSticker extends Sticker {
+interface MovingSticker extends Sticker {
   draw: LayerPainter
 }
 

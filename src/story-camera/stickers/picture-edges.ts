@@ -27,7 +27,7 @@ export function sharpness({ width, height, lab }: Picture): Float32Array {
 }
 
 /** How much neighbours belong together, from 0 to 1. */
-export interface Ties {
+interface Ties {
   right: Float32Array
   below: Float32Array
 }

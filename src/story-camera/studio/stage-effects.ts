@@ -24,7 +24,7 @@ interface Drawing {
   renderer: EffectRenderer
 }
 
-export interface StageEffects {
+interface StageEffects {
   current(): StageEffect | null
   prepare(definition: StoryEffect | null | undefined): Promise<StageEffect | null>
   set(effect: StageEffect | null): void

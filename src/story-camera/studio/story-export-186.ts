@@ -18,7 +18,7 @@ export interface StoryExport {
   name: string
 }
 
-export interface StoryExportJob {
+interface StoryExportJob {
   media: HTMLImageElement | HTMLVideoElement
   stage: StoryStage
   mix: StoryMix

@@ -4,7 +4,7 @@ import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
 import { build, html, type Markup } from '../../core/text.ts'
 import type { StudioPage } from '../story-layer.ts'
 
-export type PageName = 'text' | 'stickers' | 'effects' | 'sound' | 'options' | 'discard' | 'export'
+type PageName = 'text' | 'stickers' | 'effects' | 'sound' | 'options' | 'discard' | 'export'
 
 export interface StudioPages {
   /** Closes what was open. The answer tells, at any later moment, whether this page is still the open one. */

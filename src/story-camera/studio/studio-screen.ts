@@ -21,7 +21,7 @@ const tools = {
   Hangerő: sound,
 }
 
-export type ToolName = keyof typeof tools
+type ToolName = keyof typeof tools
 
 /** The chat's composer, as far as the editor needs it. */
 export interface ComposerParts {
@@ -59,7 +59,7 @@ export function mediaFrame(media: HTMLElement): HTMLElement {
   return frame
 }
 
-export interface StudioScreen {
+interface StudioScreen {
   tool(name: ToolName): HTMLButtonElement
   showMusic(name: string | undefined, hasMusic: boolean): void
 }

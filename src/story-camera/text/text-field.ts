@@ -10,7 +10,7 @@ import { paintText, type TextLayout } from './text-paint.ts'
 const emptyLine = '\u200b'
 const sharpest = 2
 
-export interface TextField {
+interface TextField {
   input: HTMLTextAreaElement
   /** Null while the page isn't laid out. */
   layOut(): TextLayout | null

@@ -4,7 +4,7 @@ import type { StoryTextValue } from '../story-layer.ts'
 
 type Style = StoryTextValue['style']
 
-export interface Face {
+interface Face {
   label: string
   family: string
   weight: number
