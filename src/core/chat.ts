@@ -11,6 +11,9 @@ export const chat = {
   /** Id of the open conversation, 0 while the home view shows. */
   current: 0,
   currentConv: null as Conversation | null,
+  /** The open conversation as a state listed it last, and how many states in a row have lacked it since. */
+  qxActiveConvLastKnown: null as Conversation | null,
+  qxActiveConvMissingStateHits: 0,
   /** Highest message id on screen in the open conversation. */
   lastId: 0,
   /** The open conversation's messages by their id as text. */
@@ -25,6 +28,20 @@ export const chat = {
   qxOpeningConv: false,
   /** Private conversations made on this device that the state does not list yet, by id. */
   qxPendingPrivateConvs: new Map<number, Conversation>(),
+}
+
+/** From here on every room works on this conversation, with 0 on none: nothing of the one before is left. */
+export function setCurrent(id: number, conversation: Conversation | null): void {
+  Object.assign(chat, {
+    current: id,
+    currentConv: conversation,
+    qxActiveConvLastKnown: conversation,
+    qxActiveConvMissingStateHits: 0,
+    qxOpeningConv: id > 0,
+    lastId: 0,
+    msgStore: new Map(),
+    replyTo: 0,
+  } satisfies Partial<typeof chat>)
 }
 
 export const me = (): string => chat.state?.me ?? ''

@@ -8,14 +8,13 @@ import { kvdQxHistorySetHome } from '../conversation/opening/browser-history.ts'
 import { qxRememberView } from '../conversation/opening/remembered-view.ts'
 import { kvdQxResidentCaptureThreadV738 } from '../conversation/opening/resident-threads.ts'
 import { ask } from '../core/ask.ts'
-import { chat } from '../core/chat.ts'
+import { chat, setCurrent } from '../core/chat.ts'
 import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { guard } from '../core/guard.ts'
 import { homeFolder } from '../core/model/home-folder.ts'
 import { doors } from '../core/later.ts'
 import { inHomeMode, page } from '../core/page.ts'
 import { kvdQxRtOpen } from '../core/wire/realtime-channel.ts'
-import { stateLoad } from '../core/wire/state-refresh.ts'
 import { folderTexts } from './folders.ts'
 
 /** Set while the home view stands; an opening ends it. */
@@ -33,7 +32,7 @@ export function kvdQxPrepareHomeShellV685(): void {
 /** The same for a return, which may have ended the conversation already. */
 export function enterHome(): void {
   if (chat.current && !inHomeMode()) guard(() => kvdQxResidentCaptureThreadV738(chat.current))
-  forgetConversation()
+  setCurrent(0, null)
   page.panel.classList.add('home-mode')
   kvdQxThemeClearDomV240()
   entered = true
@@ -44,19 +43,6 @@ export function enterHome(): void {
   ask.restartTypingPolling()
   guard(() => doors.kvdQxCloseHeaderThreadMenu?.())
   clearHeader()
-}
-
-function forgetConversation(): void {
-  Object.assign(chat, {
-    current: 0,
-    currentConv: null,
-    qxOpeningConv: false,
-    lastId: 0,
-    msgStore: new Map(),
-    replyTo: 0,
-  })
-  stateLoad.qxActiveConvLastKnown = null
-  stateLoad.qxActiveConvMissingStateHits = 0
 }
 
 /** While the page still opens the conversation that its address names, address and memory are left to it. */

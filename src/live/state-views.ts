@@ -12,7 +12,7 @@ import { convTitle, isWebNotifyConversation } from '../core/model/conversations.
 import { guardAsync } from '../core/guard.ts'
 import { page } from '../core/page.ts'
 import type { Conversation, State } from '../core/records.ts'
-import { forgetStateTokens, kvdQxLoadStateSoon, stateLoad } from '../core/wire/state-refresh.ts'
+import { forgetStateTokens, kvdQxLoadStateSoon } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { renderHome } from '../home/chat-list.ts'
 import { leaveLostConversation } from '../home/leaving.ts'
@@ -71,18 +71,18 @@ function showOpenConversation(news: News): void {
 
 /** A conversation that the state lacks may be too new for it, or its loss a passing trouble of the server. */
 function knownRecord(id: number): Conversation | null {
-  const candidates = [chat.qxPendingPrivateConvs.get(id), chat.currentConv, stateLoad.qxActiveConvLastKnown]
+  const candidates = [chat.qxPendingPrivateConvs.get(id), chat.currentConv, chat.qxActiveConvLastKnown]
   return candidates.find((conversation) => conversation?.id === id) ?? null
 }
 
 function noteListed(conversation: Conversation): void {
-  stateLoad.qxActiveConvLastKnown = conversation
-  stateLoad.qxActiveConvMissingStateHits = 0
+  chat.qxActiveConvLastKnown = conversation
+  chat.qxActiveConvMissingStateHits = 0
 }
 
 /** Answers whether there is still hope. */
 function askAgain(known: boolean): boolean {
-  const misses = ++stateLoad.qxActiveConvMissingStateHits
+  const misses = ++chat.qxActiveConvMissingStateHits
   if (misses > (known ? 4 : 6)) return false
   // Or it was emptied on another device, and must not be read on here.
   if (misses === 1) void guardAsync(reloadMessages)

@@ -11,7 +11,6 @@ import { friendGate, kvdChatFriendsEnabled } from '../../core/model/friend-gate.
 import { kvdQxSetNetBanner } from '../../core/wire/network-strip.ts'
 import { kvdQxNetMark } from '../../core/wire/network.ts'
 import { page } from '../../core/page.ts'
-import { stateLoad } from '../../core/wire/state-refresh.ts'
 import { fill } from '../../core/text.ts'
 import { kvdQxApplyCachedStateForOffline, kvdQxReadStateCache } from '../../store/state-cache.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
@@ -44,9 +43,9 @@ function showCopy(): void {
   kvdQxSetNetBanner('offline', 'Nincs internetkapcsolat')
   const id = chat.current
   if (!id) return
-  const known = conversationById(id) ?? chat.currentConv ?? stateLoad.qxActiveConvLastKnown
+  const known = conversationById(id) ?? chat.currentConv ?? chat.qxActiveConvLastKnown
   chat.currentConv = known ?? { id, name: 'Beszélgetés', type: 'private' }
-  stateLoad.qxActiveConvLastKnown = chat.currentConv
+  chat.qxActiveConvLastKnown = chat.currentConv
   renderHeader(true)
   kvdQxEntryComposerReflow()
 }

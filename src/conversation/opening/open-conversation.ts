@@ -12,7 +12,7 @@ import { kvdQxRenderOfflineQueueForConversation } from '../../composer/sending/q
 import { resetTypingSignal } from '../../composer/box/typing-signal.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { ask, type OpenOptions } from '../../core/ask.ts'
-import { chat, conversationById } from '../../core/chat.ts'
+import { chat, conversationById, setCurrent } from '../../core/chat.ts'
 import { qxNotifyServiceWorkerState } from '../../core/wire/client-state.ts'
 import { sinceMs, whenIdle } from '../../core/clock.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
@@ -22,7 +22,6 @@ import { guard, guardAsync } from '../../core/guard.ts'
 import { leaveHomeFolder } from '../../core/model/home-folder.ts'
 import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../../core/model/home-pin.ts'
 import { inHomeMode, page, publish } from '../../core/page.ts'
-import { stateLoad } from '../../core/wire/state-refresh.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxDeliveryPaintRowsV1 } from '../../message-view/status/delivery-receipts.ts'
 import { kvdQxNativeScrollingV733, logScroll } from '../../message-view/log/log-scroll.ts'
@@ -106,19 +105,9 @@ function leaveConversation(): void {
   if (left) kvdQxResidentCaptureThreadV738(left)
 }
 
-/** From here on every room works on this conversation. */
 function takeTheScreen(id: number): void {
   const conversation = conversationById(id) ?? chat.qxPendingPrivateConvs.get(id) ?? null
-  Object.assign(chat, {
-    current: id,
-    currentConv: conversation,
-    qxOpeningConv: true,
-    lastId: 0,
-    msgStore: new Map(),
-    replyTo: 0,
-  })
-  stateLoad.qxActiveConvLastKnown = conversation
-  stateLoad.qxActiveConvMissingStateHits = 0
+  setCurrent(id, conversation)
   resetMessageLoad()
   forgetHistoryPosition()
   beginOlderHistory()

@@ -6,7 +6,6 @@ import { ask } from '../ask.ts'
 import { guardAsync } from '../guard.ts'
 import { changesArrived, watchChanges } from './own-changes.ts'
 import { kvdQxChatListVisibleV1, qxCanPoll } from './poll-permission.ts'
-import type { Conversation } from '../records.ts'
 import { num } from '../text.ts'
 import { turns } from '../turns.ts'
 
@@ -20,10 +19,6 @@ export const stateLoad = {
   /** Tokens of the last answer: with them the server may answer that nothing has changed. */
   qxStateFingerprintV661: '',
   qxStateProbe: '',
-  /** The newest row of the open conversation that a state listed. */
-  qxActiveConvLastKnown: null as Conversation | null,
-  /** How many states in a row lacked the open conversation. */
-  qxActiveConvMissingStateHits: 0,
   /** The list has missed changes while a conversation covered it. */
   kvdQxHomeStateDirtyV770: false,
 }
