@@ -83,8 +83,14 @@ function update(element: HTMLElement, next: HTMLElement, attributes: string[]): 
   for (const { name, value } of next.attributes) {
     if (element.getAttribute(name) !== value) element.setAttribute(name, value)
   }
+  const focused = document.activeElement
+  const place = element.contains(focused) ? controlsIn(element).findIndex((control) => control === focused) : -1
   element.replaceChildren(...next.childNodes)
+  // The control that had the focus has gone: the one in its place gets it.
+  if (place >= 0) controlsIn(element)[place]?.focus({ preventScroll: true })
 }
+
+const controlsIn = (element: HTMLElement): HTMLElement[] => [...element.querySelectorAll<HTMLElement>('button, input')]
 
 /** Avatars that look the same move over from the old content, with their pictures decoded. */
 function keepAvatars(from: HTMLElement, to: HTMLElement): void {

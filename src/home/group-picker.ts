@@ -4,7 +4,6 @@ import { patchList, type ListItem } from '../core/list-patch.ts'
 import { displayName, isFoundBy } from '../core/names.ts'
 import { isOnlineName } from '../core/model/presence.ts'
 import { html, type Markup } from '../core/text.ts'
-import { keepFocus } from './keep-focus.ts'
 
 export interface Candidate {
   name: string
@@ -20,7 +19,7 @@ export function paintPicked(row: HTMLElement, people: readonly Candidate[]): voi
 
 export function paintCandidates(list: HTMLElement, people: readonly Candidate[], search: string): void {
   const found = people.filter(({ name }) => isFoundBy(search, name))
-  keepFocus(list, () => patchList(list, found.length ? found.map(row) : [nobody]))
+  patchList(list, found.length ? found.map(row) : [nobody])
 }
 
 const nobody: ListItem = {

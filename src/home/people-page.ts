@@ -15,7 +15,6 @@ import { kvdChatStoryOwn } from '../stories/lists/visible-stories.ts'
 import { kvdChatHomeDirectory } from './directory.ts'
 import { friendButton } from './friends.ts'
 import { kvdChatHome } from './home-state.ts'
-import { keepFocus } from './keep-focus.ts'
 import { kvdChatHomeStoryStrip, kvdQxHomeTopAvailableAdmins } from './story-rail.ts'
 
 export function kvdChatHomePeople(view: HTMLElement): void {
@@ -24,16 +23,14 @@ export function kvdChatHomePeople(view: HTMLElement): void {
   const listed = directory.filter((name) => kvdChatHome.peopleFilter === 'all' || here.has(name) || isAsked(name))
   const authors = storyAuthors()
   const people = listed.map((name) => personItem(name, here.has(name), ringClass(authors.get(name.toLowerCase()))))
-  keepFocus(view, () => {
-    patchList(view, [
-      ...(me() ? [stories, ...storyStatus()] : []),
-      filters(here.size),
-      ...friendLists(),
-      ...(people.length ? people : [nobody()]),
-    ])
-    const rail = view.querySelector<HTMLElement>('.kvdQxHomeStories')
-    if (rail) kvdChatHomeStoryStrip(rail, true)
-  })
+  patchList(view, [
+    ...(me() ? [stories, ...storyStatus()] : []),
+    filters(here.size),
+    ...friendLists(),
+    ...(people.length ? people : [nobody()]),
+  ])
+  const rail = view.querySelector<HTMLElement>('.kvdQxHomeStories')
+  if (rail) kvdChatHomeStoryStrip(rail, true)
 }
 
 /** Filled afterwards. */

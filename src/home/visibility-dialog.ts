@@ -14,7 +14,6 @@ import { page } from '../core/page.ts'
 import { isOnlineName } from '../core/model/presence.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
 import { build, html, type Markup } from '../core/text.ts'
-import { keepFocus } from './keep-focus.ts'
 
 export interface Person {
   name: string
@@ -120,7 +119,7 @@ export function visibilityDialog<Own extends Draft>(kind: Kind<Own>): Visibility
     const found = draft.people.filter(({ name }) => isFoundBy(search().value, name))
     const list = part('.kvdQxVisibilityList')
     const items = found.map((person) => row(person, kind.selfNote))
-    keepFocus(list, () => patchList(list, items.length ? items : [nobody]))
+    patchList(list, items.length ? items : [nobody])
   }
 
   function press({ target }: Event): void {
