@@ -85,7 +85,8 @@ export function kvdAliasMsg<T>(message: T): T {
 }
 
 function aliasNamesIn(message: Message): void {
-  if (!chat.state?.name_aliases) return
+  // Most sites have renamed nobody, and every message comes by here.
+  if (!Object.keys(chat.state?.name_aliases ?? {}).length) return
   message.sender = aliasName(message.sender) || message.sender
   if (Array.isArray(message.seen)) {
     message.seen = message.seen.map((mark) => (mark?.name ? { ...mark, name: aliasName(mark.name) } : mark))

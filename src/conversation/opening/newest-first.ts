@@ -16,9 +16,14 @@ let addRest: (() => void) | undefined
 /** Puts pieces into an empty log, the last ones first: as many as fill the view, and at least so many. */
 export function addNewestFirst<Piece>(pieces: readonly Piece[], add: (some: Piece[]) => void, least = 0): void {
   const left = [...pieces]
-  add(left.splice(-least - dozen))
-  while (left.length && !isFull()) add(left.splice(-dozen))
-  addRest = left.length ? () => add(left) : undefined
+  const addLast = (count: number) => {
+    add(left.splice(-count))
+    // Before the browser lays the rows out: afterwards it would have to do so again.
+    kvdQxSyncDateSeparatorsV1(page.log, false)
+  }
+  addLast(least + dozen)
+  while (left.length && !isFull()) addLast(dozen)
+  addRest = left.length ? () => addLast(left.length) : undefined
   if (left.length) kvdQxAfterPaintOrTimeoutV685(joinRest)
 }
 
@@ -32,6 +37,5 @@ export function joinRest(): void {
   const { log } = page
   const toEnd = log.scrollHeight - log.scrollTop
   add()
-  kvdQxSyncDateSeparatorsV1(log, false)
   scrollLogTo(log.scrollHeight - toEnd)
 }
