@@ -3,10 +3,8 @@
  * are called in the order in which they stand here.
  */
 import { onGiftsChanged } from './appearance/gift-catalogue.ts'
-import { onGiftFlight } from './appearance/gift-flight.ts'
 import { resizeComposer } from './composer/box/composer-size.ts'
 import { closeEditModal } from './composer/box/edit-mode.ts'
-import { soundGift } from './composer/box/gift-sending.ts'
 import { clearReply } from './composer/box/reply-bar.ts'
 import { updateMobileSendIcon } from './composer/box/send-button.ts'
 import { kvdQxChatSoundsV1 } from './composer/sound/sound-cues.ts'
@@ -27,7 +25,7 @@ import { followRealtime } from './core/wire/realtime-socket.ts'
 import { onSessionEnd } from './core/wire/session-end.ts'
 import { onAnswer } from './core/wire/transport.ts'
 import { renderHome } from './home/chat-list.ts'
-import { kvdChatFriendOpenFromLink } from './home/friend-dialog.ts'
+import { kvdChatFriendOpenFromLink } from './home/friend-link.ts'
 import { kvdChatHomeSelect } from './home/home-shell.ts'
 import { kvdChatFriendSync } from './home/leaving.ts'
 import { kvdQxUpdateMenuScope } from './home/menu-scope.ts'
@@ -74,6 +72,7 @@ export function connectRooms(): void {
     doors,
     'openGroup',
     'openThreadMenu',
+    'kvdChatFriendDialog',
     'kvdQxOpenThemePickerV238',
     'kvdChatStoryOpen',
     'kvdChatStoryPick',
@@ -100,7 +99,6 @@ export function connectRooms(): void {
   onOpeningScroll(resizeComposer)
   onGiftsChanged(updateMobileSendIcon)
   onGiftsChanged(() => whenIdle(kvdQxUpdateMenuScope, 1000))
-  onGiftFlight(soundGift)
   onStatePublished(updateMobileSendIcon)
   onStatePublished(kvdChatFriendSync)
   onStatePublished(syncStoriesWithView)

@@ -11,13 +11,17 @@ import { installMessageOverlay } from './actions/message-overlay.ts'
 import { installReactionSheet } from './actions/reaction-sheet.ts'
 import { installReactions } from './actions/reactions.ts'
 import { installSentList } from './actions/sent-list.ts'
+import { installGiftFlights } from './appearance/gift-flight.ts'
 import { installGiftPicker } from './appearance/gift-picker.ts'
 import { installThemePicker } from './appearance/theme-picker.ts'
 import { installEmojiPanel } from './composer/box/emoji-panel.ts'
+import { installGiftSounds } from './composer/sound/gift-sounds.ts'
+import { installVoiceMessages } from './composer/sound/voice-messages.ts'
 import { installHeaderMenu } from './conversation/frame/header-menu.ts'
 import { guardEach } from './core/guard.ts'
 import { offerRooms } from './core/later.ts'
 import { startLocationReports } from './core/device/location.ts'
+import { installFriendDialog } from './home/friend-dialog.ts'
 import { installGroupDialog } from './home/group-dialog.ts'
 import { installThreadMenu } from './home/thread-menu.ts'
 import { installVisibilityEditor } from './home/visibility-editor.ts'
@@ -55,9 +59,12 @@ offerRooms(() =>
     installThreadMenu,
     installWaysOut,
     installGroupDialog,
+    installFriendDialog,
     installHeaderMenu,
     installVisibilityEditor,
     installThemePicker,
+    installGiftFlights,
+    installGiftSounds,
     installGiftPicker,
     installGiftPermissions,
     installProfile,
@@ -73,6 +80,7 @@ offerRooms(() =>
     installNoticeVisibility,
     installReminders,
     installEmojiPanel,
+    installVoiceMessages,
     installCoverPreviews,
     installStorySettings,
     installStoryViewer,

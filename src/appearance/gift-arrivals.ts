@@ -3,11 +3,11 @@
  * every member which gifts they have seen, so that an old one doesn't fly again with every opening.
  */
 import { chat, me, nowSeconds } from '../core/chat.ts'
+import { enterLater } from '../core/later.ts'
 import { same } from '../core/names.ts'
 import { inHomeMode, isPageCovered, pageGlobal } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { kvdQxPlayBeerGift } from './gift-flight.ts'
 import { kvdQxIsGiftBody, kvdQxParseGift } from './gift-messages.ts'
 import { sinceMs } from '../core/clock.ts'
 
@@ -81,5 +81,5 @@ function play(message: Message, key: string): void {
   if (!gift || !isOpen || same(message.sender, me()) || kvdQxBeerPlayedMsgKeys.has(key)) return
   kvdQxBeerPlayedMsgKeys.set(key, Date.now())
   for (const [old, at] of kvdQxBeerPlayedMsgKeys) if (sinceMs(at) > rememberedMs) kvdQxBeerPlayedMsgKeys.delete(old)
-  void kvdQxPlayBeerGift(message.sender, key, gift.id)
+  void enterLater('kvdQxPlayBeerGift', message.sender, key, gift.id)
 }

@@ -7,8 +7,10 @@ import { chat, me } from '../core/chat.ts'
 import { wait } from '../core/clock.ts'
 import { followers } from '../core/followers.ts'
 import { guardAsync } from '../core/guard.ts'
+import { doors } from '../core/later.ts'
 import { inHomeMode, publish, qxPageVisible } from '../core/page.ts'
 import { build, html, noMarkup, raw, type Markup } from '../core/text.ts'
+import { quickGift } from './gift-choice.ts'
 import { isDrawn, kvdQxGiftAssetSrc, kvdQxPhotoGiftV1, photoAddress, photoHtml, type PhotoGift } from './gift-art.ts'
 import { kvdQxGiftById, kvdQxParseGift, type Gift, type GiftSprite } from './gift-messages.ts'
 
@@ -30,6 +32,9 @@ const starts = followers<[gift: Gift, overlay: Element]>()
 export const onGiftFlight = starts.add
 
 export function installGiftFlights(): void {
+  Object.assign(doors, { kvdQxPlayBeerGift, preloadGift })
+  const gift = quickGift()
+  if (gift) preloadGift(gift)
   publish('kvdQxPlayBeerGift', kvdQxPlayBeerGift)
   publish('kvdQxGiftTest', (id = 'beer') => kvdQxPlayBeerGift(me(), `test:${Date.now()}:${id}`, id))
   publish('kvdQxBeerTest', () => kvdQxPlayBeerGift(me(), `test:${Date.now()}`, 'beer'))
@@ -147,7 +152,7 @@ function isLoaded(address: string, limitMs: number): Promise<boolean> {
 }
 
 /** A gift that may be sent at any moment has what its flight needs. */
-export function preloadGift({ id }: Gift): void {
+function preloadGift({ id }: Pick<Gift, 'id'>): void {
   const photo = kvdQxPhotoGiftV1(id)
   if (photo) void kvdQxPreloadPhotoGiftV1(photo)
 }

@@ -2,6 +2,5 @@
 import { guardEach } from '../core/guard.ts'
 import { installGiftArrivals } from './gift-arrivals.ts'
 import { installGiftCatalogue } from './gift-catalogue.ts'
-import { installGiftFlights } from './gift-flight.ts'
 
-export const installGifts = (): void => guardEach(installGiftCatalogue, installGiftArrivals, installGiftFlights)
+export const installGifts = (): void => guardEach(installGiftCatalogue, installGiftArrivals)

@@ -15,6 +15,7 @@ import { turns } from './turns.ts'
 const openers = [
   '#kvdPelorixHeaderMenuBtn',
   '#kvdPelorixSmile',
+  '#kvdPelorixVoiceRecordBtn',
   '#kvdPelorixGiftBtn',
   '#kvdPelorixClearBtn',
   '#kvdPelorixLeaveGroupBtn',
@@ -53,7 +54,12 @@ interface Doors {
   openGroup(picked?: readonly string[]): void
   /** The menu of a conversation in the list, for its row. */
   openThreadMenu(row: HTMLElement, held?: boolean): void
+  /** Friend requests, one friend, or somebody to be blocked. */
+  kvdChatFriendDialog(name: 'received' | 'sent' | 'friend' | 'block', about?: { peer?: string; held?: boolean }): void
   kvdQxOpenThemePickerV238(): void
+  /** Lets a gift fly over the page. */
+  kvdQxPlayBeerGift(sender: string, key: string, giftId: string): void
+  preloadGift(gift: { id: string }): void
   kvdQxCloseHeaderThreadMenu(): void
   kvdQxScheduleLocationRefreshV667(reason: string, delay: number): void
   /** Shows a story; without one the member's own newest. */
@@ -106,6 +112,16 @@ export function openLater<Table extends object>(table: Table, ...names: (keyof T
     }
     table[name] = door as Table[keyof Table]
   }
+}
+
+/** For what happens without a press: as soon as its room is there, and without a word when it doesn't come. */
+export async function enterLater<Name extends keyof Doors>(
+  name: Name,
+  ...args: Parameters<Doors[Name]>
+): Promise<void> {
+  if (!doors[name] && address) await loadRooms()
+  const open = doors[name] as ((...args: Parameters<Doors[Name]>) => void) | undefined
+  open?.(...args)
 }
 
 function holdPress(press: MouseEvent): void {

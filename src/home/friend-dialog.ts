@@ -1,18 +1,16 @@
 /**
  * The dialog about friendships: the requests that came in, those that went out, one friend, or somebody to be blocked.
- * A link in a notification can open it with the page.
  */
 import close from '../../art/icons/close.svg'
 import { chat, me } from '../core/chat.ts'
 import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/model/friend-gate.ts'
-import { guard } from '../core/guard.ts'
 import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
 import { icon } from '../core/icons.ts'
+import { doors } from '../core/later.ts'
 import { displayName, same } from '../core/names.ts'
 import { page } from '../core/page.ts'
 import { build, fill, html, type Markup } from '../core/text.ts'
 import { friendButton, friendFailure, kvdChatFriendUpdate, pressedStep, type FriendStep } from './friends.ts'
-import { kvdQxReturnToChatList } from './leaving.ts'
 
 interface Kind {
   /** Empty for the member's own name. */
@@ -48,6 +46,8 @@ interface Options {
   /** A finger that held a button opened it, and still has to lift. */
   held?: boolean
 }
+
+export const installFriendDialog = (): void => void (doors.kvdChatFriendDialog = kvdChatFriendDialog)
 
 export function kvdChatFriendDialog(name: FriendDialog, { peer = '', held = false }: Options = {}): void {
   const kind: Kind = kinds[name]
@@ -134,34 +134,4 @@ function answerPresses(dialog: HTMLDialogElement, { paint, staysOpen }: Answers)
     if (step && peer) void take(step, peer)
     else if (target === dialog || target.closest('.kvdChatFriendDialogClose')) dialog.close()
   })
-}
-
-const launchKeys = ['friend_requests', 'friend_block_peer']
-
-/** What the page's address asked for when the client started. */
-let launch: { blockPeer: string } | undefined
-
-/** Before anything else writes the address. */
-export function readFriendLink(): void {
-  const parameters = new URLSearchParams(location.search)
-  const isAsked = parameters.get('friend_requests') === '1'
-  launch = isAsked ? { blockPeer: parameters.get('friend_block_peer') ?? '' } : undefined
-}
-
-/** For after every new state: the first one that knows the friendships opens what the address asked for. */
-export function kvdChatFriendOpenFromLink(): void {
-  if (!launch || !kvdChatFriendsEnabled() || !me()) return
-  const { blockPeer } = launch
-  launch = undefined
-  guard(cleanAddress)
-  if (chat.current) kvdQxReturnToChatList()
-  if (blockPeer && kvdChatFriendStatus(blockPeer) === 'incoming') kvdChatFriendDialog('block', { peer: blockPeer })
-  else kvdChatFriendDialog('received')
-}
-
-/** A reload must not ask again. */
-function cleanAddress(): void {
-  const address = new URL(location.href)
-  for (const key of launchKeys) address.searchParams.delete(key)
-  if (address.href !== location.href) history.replaceState(history.state, '', address)
 }

@@ -2,9 +2,11 @@
  * What presses on people do on their own page: one listener serves all of them, however often they are drawn anew.
  */
 import { ask } from '../core/ask.ts'
+import { doors } from '../core/later.ts'
 import { kvdChatFriendsEnabled } from '../core/model/friend-gate.ts'
 import { page } from '../core/page.ts'
-import { kvdChatFriendDialog, readFriendLink, type FriendDialog } from './friend-dialog.ts'
+import type { FriendDialog } from './friend-dialog.ts'
+import { readFriendLink } from './friend-link.ts'
 import { friendFailure, kvdChatFriendUpdate, pressedStep, type FriendStep } from './friends.ts'
 import { kvdChatHomeRefreshDirectory } from './home-shell.ts'
 import { kvdChatHome } from './home-state.ts'
@@ -16,7 +18,7 @@ export function installPeople(): void {
   page.log.addEventListener('click', press)
   kvdChatHomeBindThreadHold(
     ({ target }) => friendsButton(target),
-    ({ dataset: { peer } }) => kvdChatFriendDialog('friend', { peer, held: true }),
+    ({ dataset: { peer } }) => doors.kvdChatFriendDialog?.('friend', { peer, held: true }),
     ({ dataset: { peer } }) => peer,
   )
   page.log.addEventListener('contextmenu', rightClick)
@@ -30,7 +32,7 @@ function press({ target, detail }: MouseEvent): void {
   const row = button?.closest<HTMLElement>('.kvdChatPersonRow')
   const { chatFilter, friendList } = button?.dataset ?? {}
   if (chatFilter) chooseFilter(chatFilter === 'all' ? 'all' : 'active')
-  else if (friendList) kvdChatFriendDialog(friendList as FriendDialog)
+  else if (friendList) doors.kvdChatFriendDialog?.(friendList as FriendDialog)
   else if (row) pressPerson(row, button!, detail === 0)
 }
 
@@ -46,7 +48,7 @@ function pressPerson(row: HTMLElement, button: HTMLElement, byKeyboard: boolean)
   if (step) void take(step, peer, row)
   else if (button.classList.contains('kvdChatPersonContact')) void openPrivate(peer, button)
   // A tap does nothing there, so that no friendship ends by a slip of the finger: one holds the button.
-  else if (byKeyboard) kvdChatFriendDialog('friend', { peer })
+  else if (byKeyboard) doors.kvdChatFriendDialog?.('friend', { peer })
 }
 
 /** A mouse can't hold a button as a finger does. */
@@ -54,7 +56,7 @@ function rightClick(event: MouseEvent): void {
   const peer = friendsButton(event.target)?.dataset.peer
   if (!peer) return
   event.preventDefault()
-  kvdChatFriendDialog('friend', { peer })
+  doors.kvdChatFriendDialog?.('friend', { peer })
 }
 
 /** Members whose friendship is just being changed: their row may be drawn anew meanwhile. */

@@ -7,7 +7,8 @@ import { inHomeMode, page } from '../../src/core/page.ts'
 import { onStatePublished } from '../../src/core/model/publish-state.ts'
 import type { State } from '../../src/core/records.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
-import { kvdChatFriendDialog, kvdChatFriendOpenFromLink } from '../../src/home/friend-dialog.ts'
+import { installFriendDialog, kvdChatFriendDialog } from '../../src/home/friend-dialog.ts'
+import { kvdChatFriendOpenFromLink } from '../../src/home/friend-link.ts'
 import { kvdChatFriendUpdate } from '../../src/home/friends.ts'
 import { kvdChatHome } from '../../src/home/home-state.ts'
 import { kvdChatFriendSync } from '../../src/home/leaving.ts'
@@ -21,6 +22,7 @@ onStatePublished(kvdChatFriendSync)
 
 beforeEach(() => {
   startPage()
+  installFriendDialog()
   loadState.mockClear()
   connectRooms({ renderHome, loadState })
   homeFolder.open = ''

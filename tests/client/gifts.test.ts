@@ -5,7 +5,7 @@ import '../../src/styles.css'
 import '../../src/later.css'
 import { playReceivedGift } from '../../src/appearance/gift-arrivals.ts'
 import { kvdQxSyncGiftPermissionsV1, onGiftsChanged } from '../../src/appearance/gift-catalogue.ts'
-import { kvdQxPlayBeerGift } from '../../src/appearance/gift-flight.ts'
+import { installGiftFlights, kvdQxPlayBeerGift } from '../../src/appearance/gift-flight.ts'
 import { kvdQxGiftById } from '../../src/appearance/gift-messages.ts'
 import { installGiftPicker, openGiftModal } from '../../src/appearance/gift-picker.ts'
 import { installGifts } from '../../src/appearance/gifts.ts'
@@ -39,6 +39,7 @@ beforeEach(() => {
   installComposer()
   document.documentElement.className = 'kvd-qxchat-mobile-like'
   installGifts()
+  installGiftFlights()
   installGiftPicker()
   updateMobileSendIcon()
 })

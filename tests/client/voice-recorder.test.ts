@@ -1,7 +1,7 @@
 /** Members record voice messages with the browser's own, simulated microphone. */
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { mediaSend } from '../../src/composer/media/media-send.ts'
-import { installMedia } from '../../src/composer/media/media-start.ts'
+import { installVoiceMessages } from '../../src/composer/sound/voice-messages.ts'
 import {
   kvdQxCancelVoiceRecording,
   kvdQxVoiceRecorderState as recorder,
@@ -24,7 +24,7 @@ beforeEach(() => {
     ok: true,
     message: message(900, { conversation_id: Number(body.conversation_id), client_nonce: String(body.client_nonce) }),
   }))
-  installMedia()
+  installVoiceMessages()
 })
 
 afterEach(() => {

@@ -2,15 +2,14 @@
  * When a tap on the send button of an empty box sends the quick gift: only a single click that can't have been meant for
  * a text. What the member sends so flies on their own screen, too.
  */
-import { flightMs, kvdQxPlayBeerGift } from '../../appearance/gift-flight.ts'
 import { quickGift } from '../../appearance/gift-choice.ts'
 import { KVD_QXCHAT_BEER_BODY, type Gift } from '../../appearance/gift-messages.ts'
 import { chat } from '../../core/chat.ts'
+import { enterLater } from '../../core/later.ts'
 import { page } from '../../core/page.ts'
 import { sendIntent } from './composer-guards.ts'
 import { mediaSend, tellBusy } from '../media/media-send.ts'
 import { nonceOf, type OfflineQueueItem } from '../sending/send-queue.ts'
-import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import { sinceMs } from '../../core/clock.ts'
 
 const afterTextPressMs = 1000
@@ -30,7 +29,7 @@ export const giftContent = ({ id, token }: Gift): Partial<OfflineQueueItem> => (
 })
 
 export function playOwnGift({ id }: Gift, item: OfflineQueueItem): void {
-  void kvdQxPlayBeerGift(item.sender, [item.conversation_id, nonceOf(item), id].join(':'), id)
+  void enterLater('kvdQxPlayBeerGift', item.sender, [item.conversation_id, nonceOf(item), id].join(':'), id)
 }
 
 function kvdQxCanStartQuickGiftV1(press: Event): boolean {
@@ -45,10 +44,4 @@ function kvdQxCanStartQuickGiftV1(press: Event): boolean {
   const pressedOnText = kvdQxSendPointerIntentV1?.text && isLately(kvdQxSendPointerIntentV1, afterTextPressMs)
   const hasJustSent = isLately(kvdQxLastNonGiftSendV1, afterTextSendMs)
   return isSingleClick && isOnButton && !isWriting && !pressedOnText && !hasJustSent
-}
-
-/** Plays a gift's own sound at its moment of the flight. */
-export function soundGift({ sound }: Gift, overlay: Element): void {
-  const play = sound && kvdQxChatSoundsV1.prepareGift(sound.url)
-  if (play) setTimeout(play, sound.at * flightMs, overlay)
 }

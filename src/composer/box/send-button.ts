@@ -5,9 +5,9 @@
  */
 import { giftHtml } from '../../appearance/gift-art.ts'
 import { kvdQxAllowedGiftIdsV1, quickGift } from '../../appearance/gift-choice.ts'
-import { preloadGift } from '../../appearance/gift-flight.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { chat } from '../../core/chat.ts'
+import { doors } from '../../core/later.ts'
 import { page } from '../../core/page.ts'
 import { fill, html, noMarkup } from '../../core/text.ts'
 import { isIos } from './desktop-mode.ts'
@@ -70,7 +70,7 @@ function drawFace(button: HTMLElement, ready: boolean): void {
   button.ariaLabel = button.title = label
   // The style sheet draws the arrow of a button that sends or saves.
   fill(button, gift ? html`<span class="kvdQxQuickGiftBtnVis" aria-hidden="true">${giftHtml(gift)}</span>` : noMarkup)
-  if (gift) preloadGift(gift)
+  if (gift) doors.preloadGift?.(gift)
 }
 
 /** Without a network the gift's picture is missing. Its icon stands there until the next state has it drawn again. */
