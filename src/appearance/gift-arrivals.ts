@@ -4,7 +4,7 @@
  */
 import { chat, me, nowSeconds } from '../core/chat.ts'
 import { enterLater } from '../core/later.ts'
-import { same } from '../core/names.ts'
+import { nameKey, same } from '../core/names.ts'
 import { inHomeMode, isPageCovered, pageGlobal } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
@@ -45,7 +45,7 @@ export function installGiftArrivals(): void {
   kvdQxIncomingGiftOnceGate = gates?.createGate(({ message, key }) => play(message, key), {
     storage: pageGlobal<Storage>('localStorage') ?? null,
     storageKey: 'kvd_qxchat_seen_incoming_gifts_v1',
-    scope: () => me().trim().toLowerCase(),
+    scope: () => nameKey(me()),
     maxSeen: 1024,
   })
   // It doesn't bubble. From one story to the next the page stays covered.

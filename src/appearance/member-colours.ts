@@ -4,7 +4,7 @@
  */
 import { chat, me } from '../core/chat.ts'
 import { recall, remember } from '../core/device/device-store.ts'
-import { same } from '../core/names.ts'
+import { entryOf, same } from '../core/names.ts'
 import type { NameMap } from '../core/records.ts'
 import { trimmed } from '../core/text.ts'
 import { kvdQxBubbleColorDef, type BubbleColor } from './colour-keys.ts'
@@ -18,8 +18,6 @@ export const kvdQxGetBubbleColorKey = (): string => recall(ownColourKey) || 'blu
 export const rememberOwnColour = (key: string): boolean => remember(ownColourKey, key)
 
 let known: NameMap<string> = {}
-/** Keys by trimmed name in small letters, made once a map. */
-const indexes = new WeakMap<object, Map<string, string>>()
 
 /** Every member's colour key as the server last gave them. */
 export function colourMap(): NameMap<string> {
@@ -39,24 +37,9 @@ export function useColourMap(map: NameMap<string>): void {
   if (chat.state) chat.state.bubble_colors = map
 }
 
-function colourKeyOf(name: string): string | undefined {
-  const map = colourMap()
-  if (Object.hasOwn(map, name) && map[name]) return map[name]
-  let index = indexes.get(map)
-  if (!index) {
-    index = new Map()
-    for (const [member, key] of Object.entries(map)) {
-      const folded = member.trim().toLowerCase()
-      if (!index.has(folded)) index.set(folded, key)
-    }
-    indexes.set(map, index)
-  }
-  return index.get(name.toLowerCase())
-}
-
 export function kvdQxBubbleColorForName(name: unknown): BubbleColor {
-  const member = trimmed(name)
-  return kvdQxBubbleColorDef(colourKeyOf(member) || (same(member, me()) ? kvdQxGetBubbleColorKey() : 'slate'))
+  const key = entryOf(colourMap(), trimmed(name))
+  return kvdQxBubbleColorDef(key || (same(name, me()) ? kvdQxGetBubbleColorKey() : 'slate'))
 }
 
 /** The inline style of a row of that sender. */

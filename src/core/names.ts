@@ -8,9 +8,13 @@ import { pageGlobal } from './page.ts'
 import type { Message, NameMap, Profile, State } from './records.ts'
 import { trimmed, withoutAccents } from './text.ts'
 
-const folded = (name: unknown): string => String(name || '').toLowerCase()
+/** An account's name as the key of a map or a set. */
+export const nameKey = (name: unknown): string =>
+  String(name || '')
+    .trim()
+    .toLowerCase()
 
-export const same = (one: unknown, other: unknown): boolean => folded(one) === folded(other)
+export const same = (one: unknown, other: unknown): boolean => nameKey(one) === nameKey(other)
 
 /** Lower-cased keys of a name map, made once a map: the list asks for hundreds of names at every paint. */
 const indexes = new WeakMap<object, Map<string, string>>()
@@ -19,10 +23,10 @@ function keyOf(map: NameMap<unknown>, name: string): string | undefined {
   let index = indexes.get(map)
   if (!index) {
     index = new Map()
-    for (const key of Object.keys(map)) if (!index.has(folded(key))) index.set(folded(key), key)
+    for (const key of Object.keys(map)) if (!index.has(nameKey(key))) index.set(nameKey(key), key)
     indexes.set(map, index)
   }
-  return index.get(folded(name))
+  return index.get(nameKey(name))
 }
 
 /**
@@ -73,7 +77,7 @@ const searched = (text: string): string => withoutAccents(text.toLocaleLowerCase
 /** The names once each, in order, without empty ones; the first spelling stays. */
 export function uniqNames(names: readonly unknown[]): string[] {
   const taken = new Map<string, string>()
-  for (const name of names.map(trimmed)) if (name && !taken.has(folded(name))) taken.set(folded(name), name)
+  for (const name of names.map(trimmed)) if (name && !taken.has(nameKey(name))) taken.set(nameKey(name), name)
   return [...taken.values()]
 }
 

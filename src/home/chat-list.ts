@@ -10,7 +10,7 @@ import { convOtherMembers, typingLabel } from '../core/model/conversations.ts'
 import { kvdChatFriendStatus } from '../core/model/friend-gate.ts'
 import { homeFolder, type HomeFolder } from '../core/model/home-folder.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
-import { displayName } from '../core/names.ts'
+import { displayName, nameKey } from '../core/names.ts'
 import { inHomeMode, page } from '../core/page.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../core/layers/phone-layout.ts'
 import { isOnlineName } from '../core/model/presence.ts'
@@ -161,7 +161,7 @@ function rowItems(conversations: readonly Conversation[], place: RowPlace): List
 }
 
 const peerKey = (conversation: Conversation): string =>
-  conversation.type === 'private' ? (convOtherMembers(conversation)[0] ?? '').toLowerCase() : ''
+  conversation.type === 'private' ? nameKey(convOtherMembers(conversation)[0]) : ''
 
 const fixed = (key: string, markup: Markup): ListItem => ({ key, signature: key, markup: () => markup })
 
@@ -174,7 +174,7 @@ function hiddenMemberItem(member: HiddenMember): ListItem {
   const isBlocked = kvdChatFriendStatus(name) === 'blocked'
   const hint = isBlocked ? 'Letiltva' : 'Elrejtve · kattintásra visszahozod a listába'
   return {
-    key: `member:${name.toLowerCase()}`,
+    key: `member:${nameKey(name)}`,
     signature: `${sharedLook()}|${online}|${isBlocked}`,
     markup: () =>
       html`<button type="button" class="kvdPelorixThreadBtn kvdQxContactBtn kvdQxHiddenMemberBtn" data-member="${name}">

@@ -1,8 +1,7 @@
 /** Whom the member may meet: the names that the People page lists, in the server's order. */
 import { chat, me } from '../core/chat.ts'
-import { same, uniqNames } from '../core/names.ts'
+import { nameKey, same, uniqNames } from '../core/names.ts'
 import type { State } from '../core/records.ts'
-import { trimmed } from '../core/text.ts'
 import { kvdQxHiddenMembers } from './list-filters.ts'
 
 /** Nobody while the state is the copy that the device had kept. */
@@ -20,6 +19,6 @@ function metByAll({ admins = [], conversations }: State): string[] {
     .filter(({ type, my_blocked: byMe, my_blocked_by_other: byOther }) => type === 'private' && (byMe || byOther))
     .flatMap(({ members }) => members ?? [])
   const hidden = kvdQxHiddenMembers().map(({ name }) => name)
-  const left = new Set([...hidden, ...blocked].map((name) => trimmed(name).toLowerCase()))
-  return uniqNames(admins).filter((name) => !left.has(name.toLowerCase()))
+  const left = new Set([...hidden, ...blocked].map(nameKey))
+  return uniqNames(admins).filter((name) => !left.has(nameKey(name)))
 }

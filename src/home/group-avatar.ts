@@ -1,7 +1,7 @@
 /** A group's avatar: up to six faces that share one circle like the slices of a pie. */
 import { avatarHtml, kvdQxAvatarContentKeyV719 } from '../core/model/avatars.ts'
 import { chat, conversationById } from '../core/chat.ts'
-import { displayName, initial, prof } from '../core/names.ts'
+import { displayName, initial, nameKey, prof } from '../core/names.ts'
 import { isOnlineName } from '../core/model/presence.ts'
 import { cssUrl, html, trimmed, type Markup } from '../core/text.ts'
 
@@ -51,7 +51,7 @@ function firstNames(...lists: Iterable<string>[]): string[] {
   const taken = new Map<string, string>()
   for (const list of lists) {
     for (const name of list) {
-      const key = trimmed(name).toLowerCase()
+      const key = nameKey(name)
       if (key && !taken.has(key)) taken.set(key, trimmed(name))
       if (taken.size === mostFaces) return [...taken.values()]
     }

@@ -9,7 +9,7 @@ import { kvdConfirm } from '../core/layers/dialogs.ts'
 import { onNewIntent } from '../core/model/intent.ts'
 import { doors } from '../core/later.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
-import { aliasName, same } from '../core/names.ts'
+import { aliasName, nameKey, same } from '../core/names.ts'
 import { $ } from '../core/page.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
@@ -130,8 +130,8 @@ export function openGroup(picked: readonly string[] = []): void {
 function openAddGroupMembers(): void {
   const group = openedGroup()
   if (!group) return
-  const members = new Set(group.members?.map((name) => name.toLowerCase()))
-  const others = (chat.state?.admins ?? []).filter((name) => !members.has(name.toLowerCase()))
+  const members = new Set(group.members?.map(nameKey))
+  const others = (chat.state?.admins ?? []).filter((name) => !members.has(nameKey(name)))
   open({ mode: 'add', group, people: candidates(others) })
 }
 

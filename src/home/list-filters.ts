@@ -5,7 +5,7 @@
 import { chat, me } from '../core/chat.ts'
 import { kvdQxPrivateOtherKey } from '../core/model/conversations.ts'
 import { kvdChatFriendListHidden } from '../core/model/friend-gate.ts'
-import { displayName } from '../core/names.ts'
+import { displayName, nameKey } from '../core/names.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../core/wire/network.ts'
 import type { Conversation, HiddenMember } from '../core/records.ts'
 import { trimmed } from '../core/text.ts'
@@ -76,7 +76,7 @@ const ownNotes = (): Conversation => ({
 export function archivedPeople(): Set<string> {
   const people = new Set<string>()
   for (const { type, my_archived, members } of chat.state?.conversations ?? []) {
-    if (type === 'private' && my_archived) for (const name of members ?? []) people.add(trimmed(name).toLowerCase())
+    if (type === 'private' && my_archived) for (const name of members ?? []) people.add(nameKey(name))
   }
   return people
 }

@@ -6,7 +6,7 @@ import { avatarHtml } from '../core/model/avatars.ts'
 import { chat, me } from '../core/chat.ts'
 import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/model/friend-gate.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
-import { displayName, prof } from '../core/names.ts'
+import { displayName, nameKey, prof } from '../core/names.ts'
 import { lastAvailableShortLabel } from '../core/model/presence.ts'
 import { html, type Markup } from '../core/text.ts'
 import { ringClass, storyAuthors } from '../stories/lists/story-authors.ts'
@@ -22,7 +22,7 @@ export function kvdChatHomePeople(view: HTMLElement): void {
   const here = new Set(kvdQxHomeTopAvailableAdmins(directory))
   const listed = directory.filter((name) => kvdChatHome.peopleFilter === 'all' || here.has(name) || isAsked(name))
   const authors = storyAuthors()
-  const people = listed.map((name) => personItem(name, here.has(name), ringClass(authors.get(name.toLowerCase()))))
+  const people = listed.map((name) => personItem(name, here.has(name), ringClass(authors.get(nameKey(name)))))
   patchList(view, [
     ...(me() ? [stories, ...storyStatus()] : []),
     filters(here.size),
@@ -111,7 +111,7 @@ function personItem(name: string, isHere: boolean, ring: string): ListItem {
   const label = displayName(name)
   const presence = isHere ? 'Aktív most' : lastAvailableShortLabel(name)
   return {
-    key: `person:${name.toLowerCase()}`,
+    key: `person:${nameKey(name)}`,
     signature: `${label}|${prof(name)?.avatar ?? ''}|${isHere}|${presence}|${relation}|${ring}`,
     markup: () => personRow(name, { label, presence, isHere, relation, ring }),
   }

@@ -5,7 +5,7 @@
  */
 import { chat } from '../core/chat.ts'
 import { stretch } from '../core/clock.ts'
-import { uniqNames } from '../core/names.ts'
+import { nameKey, uniqNames } from '../core/names.ts'
 import { qxPageVisible } from '../core/page.ts'
 import { onDeparture, onReturn } from '../core/wake.ts'
 import { archivedPeople } from './list-filters.ts'
@@ -46,4 +46,4 @@ export function inPlace(rail: HTMLElement, names: string[]): string[] {
 
 /** Not whom the member has put away, or may no longer meet. */
 const mayStay = (name: string): boolean =>
-  Boolean(chat.state?.admins?.includes(name)) && !archivedPeople().has(name.toLowerCase())
+  Boolean(chat.state?.admins?.includes(name)) && !archivedPeople().has(nameKey(name))

@@ -5,7 +5,7 @@
 import { avatarHtml } from '../core/model/avatars.ts'
 import { chat, me } from '../core/chat.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
-import { aliasName, displayName, prof, same, uniqNames } from '../core/names.ts'
+import { aliasName, displayName, nameKey, prof, same, uniqNames } from '../core/names.ts'
 import { page, setHidden, setText } from '../core/page.ts'
 import { isOnlineName } from '../core/model/presence.ts'
 import { html, noMarkup, trimmed, type Markup } from '../core/text.ts'
@@ -56,7 +56,7 @@ export function kvdChatHomeStoryStrip(rail: HTMLElement, peersOnly = false): boo
   // Whoever has a story stands before them.
   const here = peersOnly || awaited ? [] : kvdQxHomeTopAvailableAdmins(chat.state?.admins ?? [])
   const names = inPlace(rail, uniqNames([...[...authors.values()].map(({ owner }) => owner), ...here]))
-  const people = names.map((name) => personItem(name, authors.get(name.toLowerCase())))
+  const people = names.map((name) => personItem(name, authors.get(nameKey(name))))
   if (peersOnly) return patchList(rail, [createItem(), ...people])
 
   const stories = me() ? kvdChatStoryItemsFor(me()) : []
@@ -166,7 +166,7 @@ function personItem(name: string, story: Story | undefined): ListItem {
   const online = isOnlineName(name)
   const ring = ringClass(story)
   return {
-    key: name.toLowerCase(),
+    key: nameKey(name),
     signature: `${label}|${prof(name)?.avatar ?? ''}|${online}|${story?.id ?? ''}|${ring}`,
     markup: () =>
       html`<button
@@ -190,9 +190,9 @@ const coverOf = (story: Story | undefined): Markup =>
 export function kvdQxHomeTopAvailableAdmins(names: readonly string[]): string[] {
   const left = archivedPeople()
   // Of thousands of members hardly any are here.
-  const here = new Set(Object.keys(chat.state?.online ?? {}).map((name) => aliasName(name).toLowerCase()))
+  const here = new Set(Object.keys(chat.state?.online ?? {}).map((name) => nameKey(aliasName(name))))
   return names.map(trimmed).filter((name) => {
-    const key = name.toLowerCase()
+    const key = nameKey(name)
     if (!here.has(key) || left.has(key) || same(name, me()) || !isOnlineName(name)) return false
     left.add(key)
     return true

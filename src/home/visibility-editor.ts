@@ -4,7 +4,7 @@
  */
 import { me } from '../core/chat.ts'
 import { onNewIntent } from '../core/model/intent.ts'
-import { same } from '../core/names.ts'
+import { nameKey, same } from '../core/names.ts'
 import { $, publish } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { onSessionEnd } from '../core/wire/session-end.ts'
@@ -90,9 +90,9 @@ export const openVisibilityEditor = (): Promise<void> => dialog.open({ ...newDra
 async function load(draft: OwnDraft): Promise<string> {
   const answer = await api<Settings>('member_visibility_get', {}, 'GET')
   if (!answer.ok) return 'Nem sikerült betölteni a láthatósági beállításokat.'
-  const access = new Map(answer.access?.map((row) => [row.name.toLowerCase(), row]))
+  const access = new Map(answer.access?.map((row) => [nameKey(row.name), row]))
   draft.people = (answer.members ?? []).filter(Boolean).map((name) => {
-    const { can_view, can_write } = access.get(name.toLowerCase()) ?? {}
+    const { can_view, can_write } = access.get(nameKey(name)) ?? {}
     const isSelf = same(name, me())
     const view = isSelf || can_view !== 0
     return { name, isSelf, view, write: view && (isSelf || can_write !== 0) }

@@ -3,7 +3,7 @@ import { chat, me } from '../core/chat.ts'
 import { ownsNotices } from '../core/model/conversations.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { onNewIntent } from '../core/model/intent.ts'
-import { same } from '../core/names.ts'
+import { nameKey, same } from '../core/names.ts'
 import { $ } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { onSessionEnd } from '../core/wire/session-end.ts'
@@ -60,9 +60,9 @@ export async function kvdQxOpenWebNotifyVisibilityModal(): Promise<void> {
 async function load(draft: RoomDraft): Promise<string> {
   const answer = await api<RoomAccess>('conversation_visibility_get', { conversation_id: draft.conversation })
   if (!answer.ok) return `Nem nyílt meg: ${reasonOf(answer)}`
-  const access = new Map(answer.access?.map((row) => [row.name.toLowerCase(), row]))
+  const access = new Map(answer.access?.map((row) => [nameKey(row.name), row]))
   draft.people = (answer.members ?? []).filter(Boolean).map((name) => {
-    const { can_view, can_write } = access.get(name.toLowerCase()) ?? {}
+    const { can_view, can_write } = access.get(nameKey(name)) ?? {}
     const isSelf = same(name, me())
     const view = isSelf || can_view === 1
     return { name, isSelf, view, write: isSelf || (view && can_write === 1) }

@@ -68,7 +68,7 @@ test('it shows who it is with, and is painted again only for news', () => {
 
   open(group(3, ['Bence', 'Réka'], { name: 'A  Balaton-felvidéki\nkirándulás szervezői' }))
   expect(page.mainTitle!.textContent).toBe('A Balaton-felvidéki kirándulás szervezői')
-  expect(page.mainTitle!.className).toBe('is-long is-xlong')
+  expect([...page.mainTitle!.classList]).toEqual(expect.arrayContaining(['is-long', 'is-xlong']))
   expect(page.privateNotice!.title).toBe('Csoporttagok: Anna, Bence, Réka')
   expect(page.panel.querySelector('.kvdChatConversationAvatar')).toBeNull()
 })

@@ -3,13 +3,13 @@
  * member's own in the menu and the profile dialog.
  */
 import { me } from '../chat.ts'
-import { displayName, initial, prof } from '../names.ts'
+import { displayName, initial, nameKey, prof } from '../names.ts'
 import { page, setText } from '../page.ts'
 import { cssUrl, html, trimmed, type Markup } from '../text.ts'
 
 /** Two avatars with the same key look the same, so a repaint may keep the old element and its decoded picture. */
 export const kvdQxAvatarContentKeyV719 = (name: string, address: string, variant: string): string =>
-  `${trimmed(address) ? `src:${trimmed(address)}` : `initial:${trimmed(name).toLowerCase()}`}|${variant}`
+  `${trimmed(address) ? `src:${trimmed(address)}` : `initial:${nameKey(name)}`}|${variant}`
 
 const fixedBox = ['width', 'height', 'min-width', 'min-height', 'max-width', 'max-height']
   .map((side) => `${side}:48px!important`)

@@ -3,7 +3,7 @@
  * Whether a private one may be shown, opened or written to is the friend gate's business.
  */
 import { chat, me, nowSeconds } from '../chat.ts'
-import { displayName, same } from '../names.ts'
+import { displayName, nameKey, same } from '../names.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../wire/network.ts'
 import type { Conversation } from '../records.ts'
 import { num, trimmed, withoutAccents } from '../text.ts'
@@ -24,7 +24,7 @@ export function convOtherMembers(conversation: Maybe): string[] {
 export function kvdQxPrivateOtherKey(conversation: Maybe): string {
   if (conversation?.type !== 'private') return ''
   const other = (names?: string[]) => names?.find((name) => trimmed(name) && !same(name, me()))
-  return trimmed(other(conversation.members) ?? other(conversation.avatar_members)).toLowerCase()
+  return nameKey(other(conversation.members) ?? other(conversation.avatar_members))
 }
 
 export function convTitle(conversation: Maybe): string {

@@ -4,7 +4,7 @@
  * receipt-queue.ts.
  */
 import { me } from '../../core/chat.ts'
-import { displayName } from '../../core/names.ts'
+import { displayName, nameKey } from '../../core/names.ts'
 import {
   isMediaGroup,
   type ApiResult,
@@ -72,7 +72,7 @@ const lastMessages = (conversations: Conversation[]): Message[] =>
 function observe(messages: Message[], conversation: number, request: number): void {
   queueReceipts(messages, conversation)
   for (const message of messages) {
-    const isOwn = trimmed(message?.sender).toLowerCase() === receiptAccount()
+    const isOwn = nameKey(message?.sender) === receiptAccount()
     if (isOwn) kvdQxDeliveryRememberV1(message.id, message.delivered, message.seen, request)
   }
 }
@@ -185,7 +185,7 @@ function addUnknown(id: number | string, delivered: Names | undefined, seen: rea
 
 /** An album has reached those who have all its pictures. */
 function inEvery([first = [], ...others]: Names[]): Names {
-  const key = ({ name }: { name: string }) => trimmed(name).toLowerCase()
+  const key = ({ name }: { name: string }) => nameKey(name)
   const sets = others.map((list) => new Set(list.map(key)))
   return first.filter((member) => key(member) && sets.every((set) => set.has(key(member))))
 }

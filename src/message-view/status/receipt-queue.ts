@@ -4,9 +4,10 @@
  */
 import { recall, tryRemember } from '../../core/device/device-store.ts'
 import type { Message } from '../../core/records.ts'
-import { isRecord, num, parseJson, trimmed } from '../../core/text.ts'
+import { isRecord, num, parseJson } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
 import { type Return } from '../../core/wake.ts'
+import { nameKey } from '../../core/names.ts'
 
 const mostPending = 2000
 const mostDone = 5000
@@ -51,7 +52,7 @@ export function wakeReceipts(reason: Return): void {
 
 /** Goes over to another member's receipts. False when it is the same member as before. */
 export function setReceiptAccount(name: string): boolean {
-  const next = trimmed(name).toLowerCase()
+  const next = nameKey(name)
   if (!next || next === account) return false
   clearTimeout(timer)
   timer = 0
@@ -87,7 +88,7 @@ export function queueReceipts(messages: readonly Message[], conversation: number
 
 function receiptFor(message: Message, conversation: number): DeliveryReceipt | null {
   if (!isRecord(message)) return null
-  const sender = trimmed(message.sender).toLowerCase()
+  const sender = nameKey(message.sender)
   const ids = { conversation_id: num(message.conversation_id) || conversation, message_id: Number(message.id) }
   if (!sender || sender === account || num(message.deleted_at) > 0) return null
   if (!isServerId(ids.message_id) || !isServerId(ids.conversation_id)) return null

@@ -1,12 +1,13 @@
 /** Other members as authors of stories: which of theirs a press opens, and the ring round their faces. */
 import type { Story } from './story-model.ts'
 import { kvdChatStoryRing, kvdChatStorySeen, kvdChatStoryVisible, isOwnStory } from './visible-stories.ts'
+import { nameKey } from '../../core/names.ts'
 
 /** By lower-cased name, who told last comes first. Each stands with the oldest story that is new, else with the newest. */
 export function storyAuthors(): Map<string, Story> {
   const authors = new Map<string, Story>()
   for (const story of kvdChatStoryVisible()) {
-    const author = story.owner.toLowerCase()
+    const author = nameKey(story.owner)
     if (!isOwnStory(story) && (!authors.has(author) || !kvdChatStorySeen(story))) authors.set(author, story)
   }
   return authors

@@ -3,7 +3,8 @@
  * there; the member's own may also lie on this device, which is all there is without such a server.
  */
 import { chat, me } from '../../core/chat.ts'
-import { hexOf, isRecord, trimmed } from '../../core/text.ts'
+import { hexOf, isRecord } from '../../core/text.ts'
+import { nameKey } from '../../core/names.ts'
 
 export { kvdChatStoryMediaPath } from '../../core/model/story-address.ts'
 
@@ -146,7 +147,7 @@ export const kvdChatStory = {
 }
 
 /** The signed-in member as the key of everything that is theirs; "" for nobody. */
-export const kvdChatStoryOwner = (): string => trimmed(me()).toLowerCase()
+export const kvdChatStoryOwner = (): string => nameKey(me())
 
 export const kvdChatStoryOnServer = (): boolean => Number(chat.state?.stories_supported) === 1
 

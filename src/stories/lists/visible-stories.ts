@@ -1,5 +1,5 @@
 /** Which stories a member sees, and which of them are new. */
-import { same } from '../../core/names.ts'
+import { nameKey, same } from '../../core/names.ts'
 import { num } from '../../core/text.ts'
 import { kvdChatStory, kvdChatStoryActive, kvdChatStoryOnServer, kvdChatStoryOwner, type Story } from './story-model.ts'
 import { kvdChatStoryPreferences } from './story-preferences.ts'
@@ -8,8 +8,8 @@ import { kvdChatStoryPreferences } from './story-preferences.ts'
 export function kvdChatStoryVisible(): Story[] {
   const { owner, server, items, localItems } = kvdChatStory
   if (owner !== kvdChatStoryOwner() || server !== kvdChatStoryOnServer()) return []
-  const muted = new Set(kvdChatStoryPreferences().muted.map((name) => name.toLowerCase()))
-  return [...items, ...localItems].filter((story) => kvdChatStoryActive(story) && !muted.has(story.owner.toLowerCase()))
+  const muted = new Set(kvdChatStoryPreferences().muted.map(nameKey))
+  return [...items, ...localItems].filter((story) => kvdChatStoryActive(story) && !muted.has(nameKey(story.owner)))
 }
 
 export const kvdChatStoryItemsFor = (name: string): Story[] =>
@@ -47,7 +47,7 @@ export const kvdChatStoryUnreadOwners = (): Set<string> =>
   new Set(
     kvdChatStoryVisible()
       .filter((story) => !kvdChatStorySeen(story))
-      .map((story) => story.owner.toLowerCase()),
+      .map((story) => nameKey(story.owner)),
   )
 
 export const kvdChatStoryHasUnread = (): boolean =>

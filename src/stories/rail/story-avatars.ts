@@ -6,7 +6,7 @@ import { onHeaderPainted } from '../../conversation/frame/header.ts'
 import { chat } from '../../core/chat.ts'
 import { convOtherMembers } from '../../core/model/conversations.ts'
 import { doors } from '../../core/later.ts'
-import { displayName } from '../../core/names.ts'
+import { displayName, nameKey } from '../../core/names.ts'
 import { page } from '../../core/page.ts'
 import { messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { onFacesShown } from '../../message-view/rows/runs.ts'
@@ -48,7 +48,7 @@ function kvdChatStorySyncMessageAvatars(rows: readonly MessageRow[] = messageRow
     const avatar = row.firstElementChild?.firstElementChild
     if (!(avatar instanceof HTMLElement) || !avatar.classList.contains('kvdPelorixAvatar')) continue
     const sender = row.getAttribute('data-sender') ?? ''
-    markAvatar(avatar, messageMark, sender, showsFace(row) ? authors.get(sender.toLowerCase()) : undefined)
+    markAvatar(avatar, messageMark, sender, showsFace(row) ? authors.get(nameKey(sender)) : undefined)
   }
 }
 
@@ -62,7 +62,7 @@ function kvdChatStorySyncConversationAvatar(): void {
   const avatar = page.panel.querySelector<HTMLElement>('.kvdChatConversationAvatar')
   if (!avatar) return
   const [peer = ''] = convOtherMembers(chat.currentConv)
-  markAvatar(avatar, headerMark, peer, storyAuthors().get(peer.toLowerCase()))
+  markAvatar(avatar, headerMark, peer, storyAuthors().get(nameKey(peer)))
 }
 
 /** Makes a face the button that opens its member's stories, or an ordinary face again. */
