@@ -1,6 +1,7 @@
 /**
  * The two loads without which the chat would stand still: the site's state, and the messages of the open conversation.
- * One that failed is tried again, each time later, until one succeeds. Nothing is tried for a page that nobody sees, nor without a network: the end of either loads by itself.
+ * One that failed is tried again, each time later, until one succeeds. Nothing is tried for a page that nobody sees, nor
+ * without a network: the end of either loads by itself.
  */
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'

@@ -1,3 +1,5 @@
+/** Of two quick taps the second one presses nothing that the first has brought to light. */
+
 const soonMs = 350
 const nearPx = 24
 /** On a slow phone the second tap waits until the first has done its work. */
