@@ -36,7 +36,7 @@ export const profileDialog = html`<div
         <label for="kvdPelorixProfileEmailInput">Email cím</label>
         <input type="email" id="kvdPelorixProfileEmailInput" class="field" maxlength="254" autocomplete="email" />
         <div id="kvdPelorixBubbleColorGrid"></div>
-        <button type="button" id="kvdPelorixProfileSaveBtn">Mentés</button>
+        <button type="button" id="kvdPelorixProfileSaveBtn" class="answer primary">Mentés</button>
         <div id="kvdPelorixProfileStatus" class="kvdPelorixProfileStatus" role="status"></div>
         <button type="button" id="kvdPelorixDeleteAccountBtn">Profil törlése</button>
       </div>
@@ -62,8 +62,8 @@ export const groupDialog = html`<div id="kvdQxGroupModal" class="layer" hidden a
     <input type="search" id="kvdQxGroupSearch" class="searchField" placeholder="Keresés" aria-label="Keresés" />
     <div id="kvdQxGroupChecks" class="kvdQxGroupChecks"></div>
     <div class="kvdQxGroupActions">
-      <button type="button" id="kvdQxGroupCancel">Mégse</button>
-      <button type="button" id="kvdQxGroupCreate" disabled>LÉTREHOZÁS</button>
+      <button type="button" id="kvdQxGroupCancel" class="answer">Mégse</button>
+      <button type="button" id="kvdQxGroupCreate" class="answer primary" disabled>LÉTREHOZÁS</button>
     </div>
   </div>
 </div>`

@@ -70,7 +70,7 @@ function buildDialog(): Removal {
           <button type="button" class="kvdQxHalvoBanX round" aria-label="Bezárás">${icon(closeIcon)}</button>
         </div>
         <div class="kvdQxHalvoBanBody"></div>
-        <div class="kvdQxHalvoBanFoot"><button type="button" class="kvdQxHalvoBanClose">Bezárás</button></div>
+        <div class="kvdQxHalvoBanFoot"><button type="button" class="kvdQxHalvoBanClose answer">Bezárás</button></div>
       </div>
     </div>
   `)

@@ -39,7 +39,7 @@ const people = () =>
 async function answer(text: string): Promise<string> {
   await vi.waitFor(() => expect(question()).not.toBeNull())
   const asked = question()!
-  ;[...asked.querySelectorAll('button')].find((button) => button.textContent === text)!.click()
+  ;[...asked.querySelectorAll('button')].find((button) => button.textContent.trim() === text)!.click()
   await vi.waitFor(() => expect(asked.isConnected).toBe(false))
   return asked.querySelector('h2')!.textContent!
 }

@@ -49,8 +49,8 @@ const markup = html`<dialog class="avatarCropper" aria-label="Profilkép igazít
     <canvas width="${size}" height="${size}" tabindex="0" role="img" aria-label="A kép a nyilakkal mozgatható"></canvas>
     <input type="range" min="1" max="${closest}" step="0.01" value="1" aria-label="Nagyítás" />
     <div>
-      <button>Mégse</button>
-      <button value="done">Kész</button>
+      <button class="answer">Mégse</button>
+      <button class="answer primary" value="done">Kész</button>
     </div>
   </form>
 </dialog>`

@@ -215,8 +215,8 @@ function buildCard(): Card {
           />
         </div>
         <div class="kvdPelorixDialogActions">
-          <button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogCancel"></button>
-          <button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogOk"></button>
+          <button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogCancel answer"></button>
+          <button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogOk answer primary"></button>
         </div>
       </div>
     </div>

@@ -12,8 +12,10 @@ export function kvdChatStoryConfirm(title: string, copy: string, negative: strin
       <h2 class="kvdPelorixDialogTitle">${title}</h2>
       <p class="kvdPelorixDialogBody">${copy}</p>
       <footer class="kvdPelorixDialogActions">
-        <button type="button" class="kvdPelorixDialogBtn">${negative}</button
-        ><button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogOk" value="accept">${positive}</button>
+        <button type="button" class="kvdPelorixDialogBtn answer">${negative}</button
+        ><button type="button" class="kvdPelorixDialogBtn kvdPelorixDialogOk answer primary" value="accept">
+          ${positive}
+        </button>
       </footer>
     </dialog>`,
   )
