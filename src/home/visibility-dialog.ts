@@ -3,14 +3,16 @@
  * each. What is decided, and where it is kept, is the business of those who make one.
  */
 import back from '../../art/icons/back.svg'
+import { me } from '../core/chat.ts'
 import { avatarHtml } from '../core/model/avatars.ts'
 import { hasMouse } from '../core/device/device-platform.ts'
 import { searchField } from '../core/fields.ts'
 import { icon } from '../core/icons.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
-import { displayName, isFoundBy } from '../core/names.ts'
+import { displayName, isFoundBy, nameKey, same } from '../core/names.ts'
 import { page } from '../core/page.ts'
+import type { Flag } from '../core/records.ts'
 import { isOnlineName } from '../core/model/presence.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
 import { build, html, type Markup } from '../core/text.ts'
@@ -23,6 +25,23 @@ export interface Person {
   write: boolean
   /** Keeps both rights. */
   isSelf: boolean
+}
+
+/** What the server says about members and their rights. */
+export interface Access {
+  members: string[]
+  access: { name: string; can_view?: Flag; can_write?: Flag }[]
+}
+
+/** `unlisted`: whether somebody has a right of which the server says nothing. */
+export function peopleOf({ members = [], access = [] }: Partial<Access>, unlisted: Flag): Person[] {
+  const rights = new Map(access.map((row) => [nameKey(row.name), row]))
+  return members.filter(Boolean).map((name) => {
+    const { can_view = unlisted, can_write = unlisted } = rights.get(nameKey(name)) ?? {}
+    const isSelf = same(name, me())
+    const view = isSelf || can_view === 1
+    return { name, isSelf, view, write: isSelf || (view && can_write === 1) }
+  })
 }
 
 /** One opening, from the question to the server until the dialog closes. */

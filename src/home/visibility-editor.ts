@@ -4,13 +4,13 @@
  */
 import { me } from '../core/chat.ts'
 import { onNewIntent } from '../core/model/intent.ts'
-import { nameKey, same } from '../core/names.ts'
+import { same } from '../core/names.ts'
 import { $, publish } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { onSessionEnd } from '../core/wire/session-end.ts'
 import { html, type Markup } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
-import { newDraft, visibilityDialog, type Draft, type Person } from './visibility-dialog.ts'
+import { newDraft, peopleOf, visibilityDialog, type Access, type Draft, type Person } from './visibility-dialog.ts'
 
 interface OwnDraft extends Draft {
   /** Whether those who join later are kept out: the member's choice here, and the earlier one, if there are any. */
@@ -25,9 +25,7 @@ interface OwnDraft extends Draft {
   savedShowSelf?: Flag
 }
 
-interface Settings {
-  members: string[]
-  access: { name: string; can_view?: Flag; can_write?: Flag }[]
+interface Settings extends Access {
   hide_from_new_members: Flag
   hide_from_new_members_explicit: Flag
   hide_from_new_members_other_hidden: Flag
@@ -90,13 +88,7 @@ export const openVisibilityEditor = (): Promise<void> => dialog.open({ ...newDra
 async function load(draft: OwnDraft): Promise<string> {
   const answer = await api<Settings>('member_visibility_get', {}, 'GET')
   if (!answer.ok) return 'Nem sikerült betölteni a láthatósági beállításokat.'
-  const access = new Map(answer.access?.map((row) => [nameKey(row.name), row]))
-  draft.people = (answer.members ?? []).filter(Boolean).map((name) => {
-    const { can_view, can_write } = access.get(nameKey(name)) ?? {}
-    const isSelf = same(name, me())
-    const view = isSelf || can_view !== 0
-    return { name, isSelf, view, write: view && (isSelf || can_write !== 0) }
-  })
+  draft.people = peopleOf(answer, 1)
   if (answer.hide_from_new_members_explicit === 1) draft.savedHideNew = answer.hide_from_new_members === 1 ? 1 : 0
   draft.otherHidden = answer.hide_from_new_members_other_hidden === 1
   if (draft.owner && same(answer.owner, draft.owner) && answer.show_self_in_chat_list !== undefined) {

@@ -3,23 +3,16 @@ import { chat, me } from '../core/chat.ts'
 import { ownsNotices } from '../core/model/conversations.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { onNewIntent } from '../core/model/intent.ts'
-import { nameKey, same } from '../core/names.ts'
 import { $ } from '../core/page.ts'
-import type { Flag } from '../core/records.ts'
 import { onSessionEnd } from '../core/wire/session-end.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
-import { newDraft, visibilityDialog, type Draft } from '../home/visibility-dialog.ts'
+import { newDraft, peopleOf, visibilityDialog, type Access, type Draft } from '../home/visibility-dialog.ts'
 
 interface RoomDraft extends Draft {
   /** Another conversation may be open when it is saved. */
   conversation: number
-}
-
-interface RoomAccess {
-  members: string[]
-  access: { name: string; can_view?: Flag; can_write?: Flag }[]
 }
 
 const dialog = visibilityDialog<RoomDraft>({
@@ -58,14 +51,8 @@ export async function kvdQxOpenWebNotifyVisibilityModal(): Promise<void> {
 
 /** Who is not listed with a right has none. */
 async function load(draft: RoomDraft): Promise<string> {
-  const answer = await api<RoomAccess>('conversation_visibility_get', { conversation_id: draft.conversation })
+  const answer = await api<Access>('conversation_visibility_get', { conversation_id: draft.conversation })
   if (!answer.ok) return `Nem nyílt meg: ${reasonOf(answer)}`
-  const access = new Map(answer.access?.map((row) => [nameKey(row.name), row]))
-  draft.people = (answer.members ?? []).filter(Boolean).map((name) => {
-    const { can_view, can_write } = access.get(nameKey(name)) ?? {}
-    const isSelf = same(name, me())
-    const view = isSelf || can_view === 1
-    return { name, isSelf, view, write: isSelf || (view && can_write === 1) }
-  })
+  draft.people = peopleOf(answer, 0)
   return ''
 }
