@@ -116,7 +116,9 @@ function noteHeardButtons(): void {
   EventTarget.prototype.addEventListener = function (this: EventTarget, type: string, ...rest: [never, never]) {
     if (type === 'click' && this instanceof HTMLButtonElement && this.id) {
       const isLate = document.querySelector('script[src*="later.js"]') !== null
-      const isInside = this.closest('[id$="Modal"], #kvdPelorixMsgOverlay, #kvdPelorixReminderPanel') !== null
+      // Only the second script opens these.
+      const layers = '[id$="Modal"], #kvdPelorixMsgOverlay, #kvdPelorixReminderPanel'
+      const isInside = this.closest(`${layers}, #kvdPelorixVoicePreview, #kvdPelorixVoiceSheet`) !== null
       if (!isInside) (isLate ? late : early).add(this.id)
     }
     add.call(this, type, ...rest)
