@@ -37,7 +37,7 @@ import { catchUpOnceListening, followRealtimeEvent } from './live/refresh-batch.
 import { loadState } from './live/state-load.ts'
 import { updateTypingIndicator } from './live/typing-line.ts'
 import { wakePhotos } from './message-view/media/broken-photos.ts'
-import { closeMediaGallery } from './message-view/media/media-gallery.ts'
+import { endLayers } from './core/layers/layers.ts'
 import { onOpeningScroll } from './message-view/log/opening-scroll.ts'
 import { rowActions } from './message-view/rows/row-actions.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './account/local-traces.ts'
@@ -95,7 +95,7 @@ export function connectRooms(): void {
   onNewIntent(kvdQxChatSoundsV1.stop)
   onNewIntent(closeEditModal)
   onNewIntent(clearReply)
-  onNewIntent(closeMediaGallery)
+  onNewIntent(endLayers)
   onOpeningScroll(resizeComposer)
   onGiftsChanged(updateMobileSendIcon)
   onGiftsChanged(() => whenIdle(kvdQxUpdateMenuScope, 1000))
@@ -127,6 +127,7 @@ export function connectRooms(): void {
   // The channel has a last word to send before the page goes to rest.
   onDeparture(kvdQxChatSoundsV1.stop, stopWriting, kvdQxClearReadActive, restRealtime, kvdChatStorySync, leavePage)
   onSessionEnd(
+    endLayers,
     kvdQxPurgeAuthShellCacheV697,
     (text) => showStateProblem(text, true),
     () => kvdQxClearLocalAccountCaches(),

@@ -2,7 +2,6 @@
  * What the dialogs about the account have in common. The page delivers them; each covers it while it is open, keeps the
  * keyboard to itself and gives the focus back.
  */
-import { onNewIntent } from '../core/model/intent.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { $ } from '../core/page.ts'
 
@@ -34,7 +33,6 @@ export function accountDialog(root: HTMLElement, closers: string, closed?: () =>
   root.addEventListener('click', ({ target }) => {
     if (target instanceof Element && target.closest(closers)) close()
   })
-  onNewIntent(close)
 
   return {
     open() {

@@ -2,7 +2,6 @@
  * Pictures and films at the size of the screen, one at a time. The viewer steps through the list that it was given, by
  * buttons, arrow keys and swipes; how a picture of the log gets its list stands in conversation-photos.ts.
  */
-import { onNewIntent } from '../core/model/intent.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { kvdQxPublicImageName } from '../core/model/message-kinds.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../core/layers/phone-layout.ts'
@@ -30,7 +29,6 @@ const isFilm = (item: Media | undefined): boolean => Boolean(item?.file_mime?.st
 
 export function installMediaViewer(): void {
   Object.assign(rowActions, { openMediaViewer, closeMediaViewer: closeMediaViewer2 })
-  onNewIntent(closeMediaViewer2)
   onTakenBack(dropTakenBack)
 }
 

@@ -7,7 +7,6 @@ import { kvdQxIsMobileComposerSurfaceV780 } from '../composer/box/keyboard.ts'
 import { kvdQxMarkerDeleteGuardFinishV604 } from '../composer/box/marker-guard.ts'
 import { composerInput } from '../composer/box/rich-input.ts'
 import { chat, me } from '../core/chat.ts'
-import { onNewIntent } from '../core/model/intent.ts'
 import { moveByArrow } from '../core/layers/layer-keys.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { same } from '../core/names.ts'
@@ -68,7 +67,6 @@ export function installMessageOverlay(): void {
   const layer = overlay()
   if (!layer) return
   Object.assign(rowActions, { openOverlay, closeOverlay })
-  onNewIntent(closeOverlay)
   layer.addEventListener('keydown', (press) => moveByArrow(layer, press))
   installOverlayPlace()
   for (const press of ['click', 'contextmenu']) {

@@ -9,7 +9,6 @@ import { convTitle } from '../core/model/conversations.ts'
 import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
 import { icon } from '../core/icons.ts'
-import { onNewIntent } from '../core/model/intent.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { $ } from '../core/page.ts'
 import { duringDeletion, kvdQxArmDeleteCritical } from '../core/wire/poll-permission.ts'
@@ -51,8 +50,6 @@ const openings = turns()
 const part = (name: string): HTMLElement => modal!.querySelector<HTMLElement>(`.kvdQxSentList${name}`)!
 
 export function installSentList(): void {
-  // It stays open, but what is behind it then need not wait.
-  onNewIntent(() => holdLogUnderMenu(false))
   $('kvdPelorixSentImagesBtn')?.addEventListener('click', () => void kvdQxOpenSentList('images'))
   $('kvdPelorixSentLinksBtn')?.addEventListener('click', () => void kvdQxOpenSentList('links'))
 }
@@ -80,7 +77,8 @@ function reveal(kind: Kind): void {
   if (!modal.hidden) return
   // What is loaded now would count as read, though nobody sees it.
   holdLogUnderMenu(true)
-  openLayer(modal, kvdQxCloseSentListModal, part('Card'))
+  // It stays over the next view, but what is behind it then need not wait.
+  openLayer(modal, kvdQxCloseSentListModal, part('Card'), () => holdLogUnderMenu(false))
 }
 
 export function kvdQxCloseSentListModal(): void {

@@ -5,11 +5,9 @@
 import close from '../../art/icons/close.svg'
 import { chat } from '../core/chat.ts'
 import { icon } from '../core/icons.ts'
-import { onNewIntent } from '../core/model/intent.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { kvdQxRegisterMenuSyncV578 } from '../core/model/menu-sync.ts'
 import { $, page, publish } from '../core/page.ts'
-import { onSessionEnd } from '../core/wire/session-end.ts'
 import { build, fill, html, isRecord, noMarkup, num, type Markup } from '../core/text.ts'
 import { giftHtml } from './gift-art.ts'
 import { kvdQxRefreshGiftCatalogV1, onGiftsChanged } from './gift-catalogue.ts'
@@ -25,8 +23,6 @@ export function installGiftPicker(): void {
   $('kvdPelorixGiftBtn')?.addEventListener('click', () => openGiftModal())
   onGiftsChanged(paint)
   kvdQxRegisterMenuSyncV578(followSwitch)
-  onNewIntent(closeGiftModal)
-  onSessionEnd(closeGiftModal)
 }
 
 /** Without a button for it there is no gift to choose. */

@@ -7,10 +7,8 @@ import tick from '../../art/icons/tick.svg'
 import { chat } from '../core/chat.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { icon } from '../core/icons.ts'
-import { onNewIntent } from '../core/model/intent.ts'
 import { doors } from '../core/later.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
-import { onSessionEnd } from '../core/wire/session-end.ts'
 import { build, fill, html, num, type Markup } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
@@ -32,8 +30,6 @@ const part = (name: string): HTMLElement => picker!.querySelector<HTMLElement>(`
 
 export function installThemePicker(): void {
   doors.kvdQxOpenThemePickerV238 = kvdQxOpenThemePickerV238
-  onNewIntent(kvdQxCloseThemePickerV238)
-  onSessionEnd(kvdQxCloseThemePickerV238)
   onLibraryOutdated(() => {
     if (!isOpen()) return
     showCategory('')
@@ -45,7 +41,7 @@ function kvdQxOpenThemePickerV238(): void {
   if (!kvdQxThemeCanUseV238() || isOpen()) return
   if (!picker?.isConnected) document.body.append((picker = buildPicker()))
   showCategory('')
-  openLayer(picker, goBack, part('SheetV238'))
+  openLayer(picker, goBack, part('SheetV238'), kvdQxCloseThemePickerV238)
   void kvdQxLibraryRefreshPicker()
 }
 

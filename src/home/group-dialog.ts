@@ -6,7 +6,6 @@ import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
 import { kvdConfirm } from '../core/layers/dialogs.ts'
-import { onNewIntent } from '../core/model/intent.ts'
 import { doors } from '../core/later.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { aliasName, nameKey, same } from '../core/names.ts'
@@ -97,7 +96,6 @@ export function installGroupDialog(): void {
   }
   listen(parts)
   doors.openGroup = openGroup
-  onNewIntent(closeGroup)
   $('kvdQxNewGroupBtn')?.addEventListener('click', () => openGroup())
   $('kvdPelorixAddGroupMemberBtn')?.addEventListener('click', openAddGroupMembers)
   $('kvdPelorixRemoveGroupMemberBtn')?.addEventListener('click', openRemoveGroupMembers)

@@ -4,11 +4,9 @@
  */
 import { onHeaderPainted } from '../conversation/frame/header.ts'
 import { onDialogOpening } from '../core/layers/dialogs.ts'
-import { onNewIntent } from '../core/model/intent.ts'
 import { doors } from '../core/later.ts'
 import { kvdQxRunMenuSyncV578 } from '../core/model/menu-sync.ts'
 import { isLaidOut, page, publish } from '../core/page.ts'
-import { onSessionEnd } from '../core/wire/session-end.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'
 import { installFontSize } from './menu-font.ts'
 import { installMenuIdentity } from './menu-identity.ts'
@@ -23,7 +21,7 @@ export function installMainMenu(): void {
   window.addEventListener('resize', () => isMenuFloating() && placeMenu())
   // What the member may do in the open conversation has changed.
   onHeaderPainted(() => isMenuFloating() && kvdQxUpdateMenuScope())
-  for (const follow of [onNewIntent, onDialogOpening, onSessionEnd]) follow(close)
+  onDialogOpening(close)
   installMenuIdentity()
   installMenuToggles()
   installFontSize()

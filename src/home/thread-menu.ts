@@ -4,7 +4,6 @@
  */
 import { conversationById } from '../core/chat.ts'
 import { icon } from '../core/icons.ts'
-import { onNewIntent } from '../core/model/intent.ts'
 import { doors } from '../core/later.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { inHomeMode } from '../core/page.ts'
@@ -25,7 +24,6 @@ let open: OpenMenu | undefined
 
 export function installThreadMenu(): void {
   doors.openThreadMenu = openFromBtn
-  onNewIntent(closeThreadMenu)
 }
 
 function openFromBtn(row: HTMLElement, held = false): void {

@@ -3,11 +3,9 @@
  * only what has changed; the next opening asks the server again.
  */
 import { me } from '../core/chat.ts'
-import { onNewIntent } from '../core/model/intent.ts'
 import { same } from '../core/names.ts'
 import { $, publish } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
-import { onSessionEnd } from '../core/wire/session-end.ts'
 import { html, type Markup } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
 import { newDraft, peopleOf, visibilityDialog, type Access, type Draft, type Person } from './visibility-dialog.ts'
@@ -79,8 +77,6 @@ export const closeVisibilityModal = dialog.close
 export function installVisibilityEditor(): void {
   $('kvdQxMemberVisibilityBtn')?.addEventListener('click', () => void openVisibilityEditor())
   publish('kvdQxOpenMemberVisibilityFromMenuV361', openVisibilityEditor)
-  onNewIntent(closeVisibilityModal)
-  onSessionEnd(closeVisibilityModal)
 }
 
 export const openVisibilityEditor = (): Promise<void> => dialog.open({ ...newDraft(), otherHidden: false, owner: me() })

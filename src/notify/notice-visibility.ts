@@ -2,9 +2,7 @@
 import { chat, me } from '../core/chat.ts'
 import { ownsNotices } from '../core/model/conversations.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
-import { onNewIntent } from '../core/model/intent.ts'
 import { $ } from '../core/page.ts'
-import { onSessionEnd } from '../core/wire/session-end.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
@@ -37,8 +35,6 @@ export const kvdQxCloseWebNotifyVisibilityModal = dialog.close
 
 export function installNoticeVisibility(): void {
   $('kvdPelorixWebNotifyVisibilityBtn')?.addEventListener('click', () => void kvdQxOpenWebNotifyVisibilityModal())
-  onNewIntent(dialog.close)
-  onSessionEnd(dialog.close)
 }
 
 export async function kvdQxOpenWebNotifyVisibilityModal(): Promise<void> {

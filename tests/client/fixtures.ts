@@ -2,10 +2,17 @@
 import { expect, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxProbeConnectivityV537 } from '../../src/core/wire/network.ts'
+import { endLayers } from '../../src/core/layers/layers.ts'
+import { onNewIntent } from '../../src/core/model/intent.ts'
+import { onSessionEnd } from '../../src/core/wire/session-end.ts'
 import { findElements, page } from '../../src/core/page.ts'
 import type { Conversation, Message, State } from '../../src/core/records.ts'
 import { chatBody } from '../../site/page/shell.ts'
 import { installConversationClear } from '../../site/page/modules/conversation-clear.ts'
+
+// As the client's start does.
+onNewIntent(endLayers)
+onSessionEnd(endLayers)
 
 export interface SentRequest {
   action: string

@@ -16,7 +16,6 @@ import { convTitle, isWebNotifyConversation } from '../../core/model/conversatio
 import { kvdQxFlag } from '../../core/model/flags.ts'
 import { icon } from '../../core/icons.ts'
 import { closeLayer, openLayer } from '../../core/layers/layers.ts'
-import { onNewIntent } from '../../core/model/intent.ts'
 import { doors } from '../../core/later.ts'
 import { $, page, pageGlobal, publish } from '../../core/page.ts'
 import type { Conversation } from '../../core/records.ts'
@@ -51,7 +50,6 @@ export function installHeaderMenu(): void {
   page.headerMenuBtn?.addEventListener('click', kvdQxOpenHeaderThreadMenu)
   page.panel.addEventListener('pointerdown', pressBeside, true)
   followLogScroll({ begins: kvdQxCloseHeaderThreadMenu })
-  onNewIntent(kvdQxCloseHeaderThreadMenu)
   Object.assign(doors, { kvdQxCloseHeaderThreadMenu })
   publish('kvdQxOpenHeaderThreadMenuV304', kvdQxOpenHeaderThreadMenu)
   publish('kvdQxCloseHeaderThreadMenuV304', kvdQxCloseHeaderThreadMenu)

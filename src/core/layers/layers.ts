@@ -1,8 +1,9 @@
 /**
  * Layers that cover the page. While one is open it has the focus, and Tab, Escape and a phone's Back; of several, the one
- * that opened last.
+ * that opened last. All go with the view over which they opened.
  */
 import { takeBackPresses } from './back-press.ts'
+import { guardEach } from '../guard.ts'
 import { hasMouse } from '../device/device-platform.ts'
 import { tabWithin } from './layer-keys.ts'
 import { setHidden } from '../page.ts'
@@ -12,6 +13,7 @@ interface OpenLayer {
   layer: HTMLElement
   /** What Escape does, and a phone's Back, which is no key. */
   leave(isKey: boolean): void
+  end(): void
   /** Who had the focus before. */
   owner: Element | null
   releaseBack(): void
@@ -22,10 +24,18 @@ const open: OpenLayer[] = []
 /** The one that has the keys now. */
 export const topLayer = (): HTMLElement | undefined => open.at(-1)?.layer
 
-/** Shows it. The focus goes to `first`; with null it stays where it is until a key moves it. */
-export function openLayer(layer: HTMLElement, leave: OpenLayer['leave'], first: HTMLElement | null = layer): void {
+/**
+ * Shows it. The focus goes to `first`; with null it stays where it is until a key moves it. `end` is for a layer that has
+ * something else to do than to leave when another conversation opens, or the list, or the session ends.
+ */
+export function openLayer(
+  layer: HTMLElement,
+  leave: OpenLayer['leave'],
+  first: HTMLElement | null = layer,
+  end = () => leave(false),
+): void {
   closeLayer(layer)
-  open.push({ layer, leave, owner: document.activeElement, releaseBack: takeBackPresses(layer) })
+  open.push({ layer, leave, end, owner: document.activeElement, releaseBack: takeBackPresses(layer) })
   document.addEventListener('keydown', pressKey)
   setHidden(layer, false)
   first?.focus({ preventScroll: true })
@@ -44,6 +54,10 @@ export function closeLayer(layer: HTMLElement): void {
     if (closed.owner instanceof HTMLElement && !opensKeyboard(closed.owner)) closed.owner.focus({ preventScroll: true })
   }
   setHidden(layer, true)
+}
+
+export function endLayers(): void {
+  guardEach(...open.toReversed().map(({ end }) => end))
 }
 
 const menus = '[role="menu"], .kvdPelorixMenuItem'

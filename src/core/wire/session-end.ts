@@ -4,7 +4,7 @@
  */
 import { chat } from '../chat.ts'
 import { guard, guardAsync } from '../guard.ts'
-import { page, setHidden } from '../page.ts'
+import { page } from '../page.ts'
 import { fill, html } from '../text.ts'
 import { subjectFollowers } from '../followers.ts'
 
@@ -30,8 +30,6 @@ export function kvdQxHandleSessionExpired(message = ''): void {
   end.tell((step) => guardAsync(() => step(text)))
   chat.current = 0
   fill(page.log, html`<div class="kvdQxThreadNotice is-error">${text}</div>`)
-  setHidden(page.kvdQxLoginDevicesModal, true)
-  setHidden(page.kvdQxHalvoDeviceAuditModal, true)
   setTimeout(() => {
     leaveFor(`${location.pathname || '/chat/'}?force_login=1&session_expired=1&_=${Date.now()}`)
   }, leaveAfterMs)
