@@ -1,6 +1,6 @@
 /** The owner's look at all members' devices: who is signed in from where, and a way out for each. */
 import { kvdConfirm } from '../core/layers/dialogs.ts'
-import { onLocationReported } from '../core/device/location.ts'
+import { onLocationReported } from './device-location.ts'
 import { displayName } from '../core/names.ts'
 import { $, page } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'

@@ -10,7 +10,7 @@ import {
   learnDeviceModel,
 } from '../../src/core/device/device-identity.ts'
 import { kvdQxChatOpenGpsPayload } from '../../src/core/device/gps-position.ts'
-import { kvdQxRefreshDeviceLocationOnChatOpen } from '../../src/core/device/location.ts'
+import { kvdQxRefreshDeviceLocationOnChatOpen } from '../../src/account/device-location.ts'
 import { pageGlobal, publish } from '../../src/core/page.ts'
 import { kvdQxApplyNativeDeviceInfo, kvdQxPullNativeFcmTokenFromBridge } from '../../src/core/device/push-token.ts'
 import { site, startPage } from './fixtures.ts'

@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../../src/core/model/call-buttons.ts'
+import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../../src/conversation/calls/call-buttons.ts'
 import { chat } from '../../src/core/chat.ts'
 import { onNetworkShown } from '../../src/core/wire/network-strip.ts'
 import {

@@ -13,7 +13,7 @@ import {
 } from '../../src/stories/lists/story-lists.ts'
 import { kvdChatStory, kvdChatStoryId, type DeviceStory, type Story } from '../../src/stories/lists/story-model.ts'
 import { kvdChatStoryPreferences, kvdChatStoryStorePreferences } from '../../src/stories/lists/story-preferences.ts'
-import { kvdChatStoryMarkViewed } from '../../src/stories/lists/story-views.ts'
+import { kvdChatStoryMarkViewed } from '../../src/stories/viewer/story-views.ts'
 import {
   kvdChatStoryBlue,
   kvdChatStoryHasUnread,

@@ -4,7 +4,7 @@
  * typing line and the menus, which follow it, belong to the rooms above.
  */
 import { avatarHtml } from '../../core/model/avatars.ts'
-import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../../core/model/call-buttons.ts'
+import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../calls/call-buttons.ts'
 import { chat, me } from '../../core/chat.ts'
 import {
   convOtherMembers,

@@ -15,7 +15,7 @@ import {
   type Story,
   type StoryArchive,
 } from '../lists/story-model.ts'
-import { storyOrder } from '../lists/story-order.ts'
+import { storyOrder } from './story-order.ts'
 import { isOwnStory, kvdChatStoryOwn, kvdChatStoryVisible } from '../lists/visible-stories.ts'
 import { makeViewer } from './viewer-dialog.ts'
 

@@ -15,8 +15,8 @@ import {
   type Story,
   type StoryArchive,
 } from '../lists/story-model.ts'
-import type { StoryOrder } from '../lists/story-order.ts'
-import { kvdChatStoryMarkViewed } from '../lists/story-views.ts'
+import type { StoryOrder } from './story-order.ts'
+import { kvdChatStoryMarkViewed } from './story-views.ts'
 import { isOwnStory } from '../lists/visible-stories.ts'
 import { kvdChatStoryOpenMediaGallery } from '../making/story-gallery.ts'
 import { kvdStoryPlaceFlightPlane187 } from '../reactions/flight-plane.ts'

@@ -17,7 +17,7 @@ import { build, html, noMarkup, type Markup } from '../../core/text.ts'
 import { kvdChatStoryAudienceText } from '../audience/audience.ts'
 import { isDeviceStory, kvdChatStoryOnServer, kvdChatStoryTime } from '../lists/story-model.ts'
 import type { DeviceStory, Story, StoryViewer } from '../lists/story-model.ts'
-import type { StoryOrder } from '../lists/story-order.ts'
+import type { StoryOrder } from './story-order.ts'
 import { kvdStoryRingIcon187 } from './ring-icon.ts'
 
 interface ViewerKind {

@@ -1,7 +1,7 @@
 /** In which order the viewer shows stories: one member after the other, each from the oldest on. */
 import { same, uniqNames } from '../../core/names.ts'
-import type { Story, StoryArchive } from './story-model.ts'
-import { kvdChatStoryItemsFor, kvdChatStoryVisible } from './visible-stories.ts'
+import type { Story, StoryArchive } from '../lists/story-model.ts'
+import { kvdChatStoryItemsFor, kvdChatStoryVisible } from '../lists/visible-stories.ts'
 
 export interface StoryOrder {
   /** For the viewer that follows: what has gone meanwhile keeps its place in it. */

@@ -1,10 +1,10 @@
 /** Remembers that a story has been viewed, here and on the server. */
 import { num } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
-import { kvdChatStoryRefresh } from './story-lists.ts'
-import { isDeviceStory, kvdChatStoryOnServer, kvdChatStoryOwner, type Story } from './story-model.ts'
-import { kvdChatStoryPreferences, rememberOwnerSeen, rememberSeen } from './story-preferences.ts'
-import { isOwnStory } from './visible-stories.ts'
+import { kvdChatStoryRefresh } from '../lists/story-lists.ts'
+import { isDeviceStory, kvdChatStoryOnServer, kvdChatStoryOwner, type Story } from '../lists/story-model.ts'
+import { kvdChatStoryPreferences, rememberOwnerSeen, rememberSeen } from '../lists/story-preferences.ts'
+import { isOwnStory } from '../lists/visible-stories.ts'
 
 /** `owner` is for whom the viewer was opened. */
 export async function kvdChatStoryMarkViewed(story: Story, owner: string): Promise<void> {

@@ -2,10 +2,10 @@
  * The call buttons in the conversation's header: whether they can be pressed now, and what they say when not. The
  * menu scope leaves in their data what holds for the conversation; the network decides the rest.
  */
-import { chat } from '../chat.ts'
-import { kvdQxPrivateConnectionPending } from './friend-gate.ts'
-import { networkShownOnline } from '../wire/network-strip.ts'
-import { page } from '../page.ts'
+import { chat } from '../../core/chat.ts'
+import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
+import { networkShownOnline } from '../../core/wire/network-strip.ts'
+import { page } from '../../core/page.ts'
 
 export function kvdQxSyncVoiceHeadNetworkStateV545(): void {
   const voice = page.voiceHeadBtn as HTMLButtonElement | null

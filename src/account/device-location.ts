@@ -3,16 +3,16 @@
  * login in the list of devices. The browser is asked first, then the phone app; members are asked for permission at
  * most once a month.
  */
-import { bridges, callBridge, deviceBridges, kvdQxChatOpenNativeLikely } from './android-app.ts'
-import { atMostEvery, sinceMs, stretch, wait, whenIdle } from '../clock.ts'
-import { recall, tryRemember } from './device-store.ts'
-import { followers } from '../followers.ts'
-import { kvdQxChatOpenGpsPayload, type GpsPayload } from './gps-position.ts'
-import { guard, guardAsync } from '../guard.ts'
-import { doors } from '../later.ts'
-import { qxPageVisible } from '../page.ts'
-import { num } from '../text.ts'
-import { api } from '../wire/transport.ts'
+import { bridges, callBridge, deviceBridges, kvdQxChatOpenNativeLikely } from '../core/device/android-app.ts'
+import { atMostEvery, sinceMs, stretch, wait, whenIdle } from '../core/clock.ts'
+import { recall, tryRemember } from '../core/device/device-store.ts'
+import { followers } from '../core/followers.ts'
+import { kvdQxChatOpenGpsPayload, type GpsPayload } from '../core/device/gps-position.ts'
+import { guard, guardAsync } from '../core/guard.ts'
+import { doors } from '../core/later.ts'
+import { qxPageVisible } from '../core/page.ts'
+import { num } from '../core/text.ts'
+import { api } from '../core/wire/transport.ts'
 
 const quietAfterStartMs = 12_000
 const betweenReportsMs = 15_000
