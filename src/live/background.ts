@@ -3,15 +3,13 @@
  * meets a page that has moved on, and everybody who notifies the member learns that nobody looks.
  */
 import { stopTypingNow } from '../composer/box/typing-signal.ts'
-import { dropRunningLoad } from '../conversation/loading/load-turns.ts'
+import { dropCriticalLoads } from '../conversation/loading/critical-retry.ts'
 import { dropOlderPage } from '../conversation/history/older-history.ts'
 import { appFact } from '../core/device/android-app.ts'
 import { fresh } from '../core/wire/api-request.ts'
 import { isNewPresence, qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { guard } from '../core/guard.ts'
 import { kvdQxRtAnnouncePresenceV660 } from '../core/wire/realtime-channel.ts'
-import { kvdQxInvalidateStateLoadV708 } from '../core/wire/state-refresh.ts'
-import { kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { endRescue } from './foreground.ts'
 import { stopPolling, stopTypingPolling } from './polling.ts'
@@ -19,9 +17,7 @@ import { stopPolling, stopTypingPolling } from './polling.ts'
 export function kvdQxPrepareForBackgroundV708(): void {
   guard(kvdQxFlushHistoryCacheV1)
   endRescue()
-  kvdQxAbortInflightGetsV707()
-  kvdQxInvalidateStateLoadV708()
-  dropRunningLoad()
+  dropCriticalLoads()
   dropOlderPage()
   qxNotifyServiceWorkerState()
 }

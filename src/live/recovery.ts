@@ -6,10 +6,9 @@ import { ownQueue } from '../composer/sending/send-queue.ts'
 import { kvdQxChatSoundsV1 } from '../composer/sound/sound-cues.ts'
 import {
   criticalLoads,
-  kvdQxResetCriticalRetryV709,
+  dropCriticalLoads,
   kvdQxScheduleCriticalRetryV709,
 } from '../conversation/loading/critical-retry.ts'
-import { dropRunningLoad } from '../conversation/loading/load-turns.ts'
 import { kvdQxKeepUiOnOffline } from '../conversation/opening/offline-view.ts'
 import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-outside.ts'
 import { ask } from '../core/ask.ts'
@@ -20,9 +19,8 @@ import { netStripShowsOffline } from '../core/wire/network-strip.ts'
 import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../core/wire/network.ts'
 import { page } from '../core/page.ts'
 import { qxCanPoll } from '../core/wire/poll-permission.ts'
-import { kvdQxInvalidateStateLoadV708, stateLoad } from '../core/wire/state-refresh.ts'
+import { stateLoad } from '../core/wire/state-refresh.ts'
 import { fill, html } from '../core/text.ts'
-import { kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { restartPolling, restartTypingPolling, stopPolling } from './polling.ts'
 import { atMostEvery } from '../core/clock.ts'
@@ -43,7 +41,10 @@ const recovery: NetworkFollower = {
   probed(wasOffline) {
     if (wasOffline || stateLoad.qxStateFailCount > 0) kvdQxForceOnlineRecoveryV357()
   },
-  handover: dropLoads,
+  handover() {
+    // The page's start has retries of its own.
+    if (!chat.qxInitialRestorePending) dropCriticalLoads()
+  },
   phoneOnline(newNetwork) {
     if (newNetwork && !chat.qxInitialRestorePending) kvdQxForceOnlineRecoveryV357(true)
   },
@@ -51,16 +52,6 @@ const recovery: NetworkFollower = {
 
 export function installRecovery(): void {
   followNetwork(recovery)
-}
-
-/** What was asked on the old network will not be answered. The page's start has retries of its own. */
-function dropLoads(): void {
-  if (chat.qxInitialRestorePending) return
-  kvdQxAbortInflightGetsV707()
-  kvdQxInvalidateStateLoadV708()
-  dropRunningLoad()
-  kvdQxResetCriticalRetryV709('state')
-  kvdQxResetCriticalRetryV709('messages')
 }
 
 /** For moments at which the network may have come back: catches up when there is a sign that it was away. */

@@ -8,9 +8,10 @@ import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { qxPageVisible } from '../../core/page.ts'
-import { stateLoad } from '../../core/wire/state-refresh.ts'
+import { kvdQxInvalidateStateLoadV708, stateLoad } from '../../core/wire/state-refresh.ts'
+import { kvdQxAbortInflightGetsV707 } from '../../core/wire/transport.ts'
 import { loadNewMessages, reloadMessages } from '../../core/wire/load-occasions.ts'
-import { messageLoad } from './load-turns.ts'
+import { dropRunningLoad, messageLoad } from './load-turns.ts'
 import { sinceMs } from '../../core/clock.ts'
 
 type CriticalLoad = 'state' | 'messages'
@@ -60,4 +61,13 @@ export function kvdQxScheduleCriticalRetryV709(kind: CriticalLoad, conversation 
 export function kvdQxResetCriticalRetryV709(kind: CriticalLoad): void {
   clearTimeout(retries[kind].timer)
   retries[kind] = { timer: 0, attempts: 0 }
+}
+
+/** Nobody waits for the answers any more, or none will come by this network. */
+export function dropCriticalLoads(): void {
+  kvdQxAbortInflightGetsV707()
+  kvdQxInvalidateStateLoadV708()
+  dropRunningLoad()
+  kvdQxResetCriticalRetryV709('state')
+  kvdQxResetCriticalRetryV709('messages')
 }
