@@ -106,24 +106,36 @@ test('a return finds the rows as they were left', async () => {
   expect([shownIds(), chat.lastId, chat.msgStore.size]).toEqual([idsOf(a), a * 10 + 2, 2])
 })
 
+/** As the browser has painted it: whoever measures may come after the next change. */
+const paintedPlace = (element: Element): Promise<number> =>
+  new Promise((resolve) => {
+    const observer = new IntersectionObserver(([painted]) => {
+      observer.disconnect()
+      resolve(painted!.boundingClientRect.top)
+    })
+    observer.observe(element)
+  })
+
 test('what is in view comes first, and the rest joins it without moving anything, also on a return', async () => {
   const many = Array.from({ length: 90 }, (_, at) => message(a * 1000 + at, { conversation_id: a }))
   kvdQxRememberMsgMemory(a, many)
   page.log.style.cssText = 'height: 300px; overflow: auto'
   for (const _visit of ['first', 'again']) {
     loadMessages.mockResolvedValueOnce(undefined)
+    const counts: number[] = []
+    const counting = new MutationObserver(() => counts.push(shownIds().length))
+    counting.observe(page.log, { childList: true })
     const opening = selectConv(a)
-    const isOver = () => Promise.race([opening.then(() => true), wait(0)])
-    const frames: { rows: number; place: number }[] = []
-    while (!(await isOver())) {
-      await new Promise(requestAnimationFrame)
-      await wait(0)
-      const rows = shownIds().length
-      if (rows) frames.push({ rows, place: page.log.lastElementChild!.getBoundingClientRect().top })
+    const places = new Set<number>()
+    while (!(await Promise.race([opening.then(() => true), wait(0)])) || !places.size) {
+      const newest = page.log.querySelector(`[data-mid="${many.at(-1)!.id}"]`)
+      if (newest) places.add(await paintedPlace(newest))
     }
+    counting.disconnect()
+    places.add(await paintedPlace(page.log.lastElementChild!))
     expect(shownIds()).toEqual(many.map(({ id }) => id))
-    expect(frames[0]!.rows).toBeLessThan(90)
-    expect(new Set(frames.map(({ place }) => place)).size).toBe(1)
+    expect(counts.find((count) => count > 0)).toBeLessThan(90)
+    expect([...places]).toHaveLength(1)
     await selectConv(b)
   }
 })
