@@ -9,6 +9,7 @@ import people from '../../art/icons/people.svg'
 import pin from '../../art/icons/pin.svg'
 import trash from '../../art/icons/trash.svg'
 import unread from '../../art/icons/unread.svg'
+import { openGiftModal } from '../appearance/gift-picker.ts'
 import type { ListSetting } from '../conversation/frame/list-actions.ts'
 import { removeFromList } from '../conversation/frame/removal.ts'
 import {
@@ -19,9 +20,9 @@ import {
 } from '../core/model/conversations.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { doors } from '../core/later.ts'
-import { pageGlobal } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { changeSetting } from './thread-settings.ts'
+import { openVisibilityEditor } from './visibility-editor.ts'
 
 export interface Item {
   action: string
@@ -41,12 +42,18 @@ export function itemsFor(conversation: Conversation): Item[] {
   })
   // Nobody blocks themselves, or founds a group with themselves.
   const isSelf = conversation.is_self === 1
-  const items = [
+  const items: (Item | false)[] = [
     setting('pin', pin, isPinned ? 'Rögzítés levétele' : 'Rögzítés', isPinned),
     setting('archive', archive, isArchived ? 'Archívból vissza' : 'Archiválás', isArchived),
     setting('mute', isMuted ? muteBell : bell, isMuted ? 'Némítás feloldása' : 'Némítás', isMuted),
-    giftItem(conversation),
-    visibilityItem(conversation),
+    // The one that one press sends there.
+    { action: 'gift', icon: gift, label: 'Ajándék / cucc küldése', run: () => openGiftModal(conversation) },
+    !isWebNotifyConversation(conversation) && {
+      action: 'visibility',
+      icon: eyeHidden,
+      label: 'Ki láthat engem',
+      run: openVisibilityEditor,
+    },
     type === 'private' && !isSelf && groupItem(conversation),
     setting('unread', unread, 'Olvasatlanná jelölés'),
     !isSelf && setting('block', block, isBlocked ? 'Tiltás feloldása' : 'Tiltás', isBlocked),
@@ -57,19 +64,7 @@ export function itemsFor(conversation: Conversation): Item[] {
       run: () => removeFromList(conversation),
     },
   ]
-  return items.filter((item) => typeof item === 'object')
-}
-
-/** Chooses the gift that one press sends there. */
-function giftItem(conversation: Conversation): Item | undefined {
-  const choose = pageGlobal<(target: Conversation) => unknown>('kvdQxOpenGiftModal')
-  return choose && { action: 'gift', icon: gift, label: 'Ajándék / cucc küldése', run: () => choose(conversation) }
-}
-
-function visibilityItem(conversation: Conversation): Item | undefined {
-  const edit = pageGlobal<() => unknown>('kvdQxOpenMemberVisibilityFromMenuV361')
-  if (!edit || isWebNotifyConversation(conversation)) return undefined
-  return { action: 'visibility', icon: eyeHidden, label: 'Ki láthat engem', run: edit }
+  return items.filter((item) => item !== false)
 }
 
 function groupItem(conversation: Conversation): Item {

@@ -4,8 +4,8 @@ import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
 import type { Ask } from '../../src/core/ask.ts'
-import { chat, conversationById } from '../../src/core/chat.ts'
-import { page, publish } from '../../src/core/page.ts'
+import { chat } from '../../src/core/chat.ts'
+import { page } from '../../src/core/page.ts'
 import type { Conversation } from '../../src/core/records.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { installGroupDialog } from '../../src/home/group-dialog.ts'
@@ -17,7 +17,6 @@ import { group, now, privateWith, sampleState, site, startPage } from './fixture
 import { connectRooms } from './rooms.ts'
 
 const loadState = vi.fn<Ask['loadState']>()
-const chooseGift = vi.fn<(target: Conversation) => void>()
 const muteChanged = vi.fn()
 onMuteChanged(muteChanged)
 
@@ -28,8 +27,6 @@ beforeEach(() => {
   vi.clearAllMocks()
   loadState.mockImplementation(async () => {})
   connectRooms({ renderHome, loadState })
-  publish('kvdQxOpenGiftModal', chooseGift)
-  publish('kvdQxOpenMemberVisibilityFromMenuV361', () => {})
   installGroupDialog()
   installThreadHold()
   installThreadMenu()
@@ -89,7 +86,7 @@ test('it offers what fits the conversation as it is now', () => {
     `Rögzítés,Archiválás,Némítás,${more},${unread},Beszélgetés törlése`,
   ])
   choose(2, 'gift')
-  expect(chooseGift).toHaveBeenCalledExactlyOnceWith(conversationById(2))
+  expect(document.querySelector('#kvdQxGiftPickerOverlay')!.checkVisibility()).toBe(true)
   choose(1, 'group')
   expect(document.querySelector('#kvdQxGroupModal:not([hidden]) .kvdQxGroupChipName')!.textContent).toBe('Bence')
   page.panel.querySelector<HTMLElement>('[data-chat-tab="notifications"]')!.click()
