@@ -30,7 +30,7 @@ import {
 import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
 import { kvdQxNativeScrollingV733 } from '../message-view/log/log-scroll.ts'
 import { showStateProblem } from './recovery.ts'
-import { wholeState, type StateAnswer } from './state-changes.ts'
+import { wholeState, type StateAnswer } from './whole-state.ts'
 import { applyState } from './state-steps.ts'
 
 const whileTypingMs = 850
