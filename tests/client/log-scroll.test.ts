@@ -15,6 +15,7 @@ import {
 } from '../../src/message-view/log/log-scroll.ts'
 import {
   followLogScroll,
+  holdLogUnderFinger,
   holdLogUnderMenu,
   installLogScroll,
   kvdQxResetNativeScrollForConversationOpenV739,
@@ -133,6 +134,24 @@ test('what stands at the lower edge stays there when the log has another height'
     page.log.style.height = `${height}px`
     await frames()
     expect(gap()).toBe(500)
+  }
+})
+
+test.each([
+  ['a finger', holdLogUnderFinger],
+  ['a menu', holdLogUnderMenu],
+])('a row under %s stays there when the header gets another line', async (_, hold) => {
+  const top = () => kvdQxRowByMid(50)!.getBoundingClientRect().top
+  for (const away of [0, 500]) {
+    await stand(away)
+    hold(true)
+    const before = top()
+    for (const line of [30, 0]) {
+      Object.assign(page.log.style, { top: `${line}px`, height: `${400 - line}px` })
+      await frames()
+      expect(top()).toBe(before)
+    }
+    hold(false)
   }
 })
 
@@ -260,6 +279,7 @@ test.each([
     () => document.dispatchEvent(new Event('pointerup')),
   ],
   ["a row's menu", () => holdLogUnderMenu(true), () => holdLogUnderMenu(false)],
+  ['a finger on a row', () => holdLogUnderFinger(true), () => holdLogUnderFinger(false)],
 ])('what %s held up is made up for too', async (_, begin, end) => {
   begin()
   expect(kvdQxNativeScrollingV733()).toBe(true)

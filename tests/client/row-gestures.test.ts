@@ -1,6 +1,7 @@
 /** What a pointer does to a row: the rooms that act on messages are played by the test. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
+import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { replyMsgFromQuoteTarget } from '../../src/message-view/rows/quotes.ts'
@@ -37,8 +38,10 @@ test('a finger that stays opens the actions, and its release is no tap', () => {
   const row = addMsg(message(5, { reactions: { Anna: 'heart' } }))
   pointer(bubbleOf(row), 'pointerdown')
   pointer(bubbleOf(row), 'pointermove', 60)
+  expect(logScroll.isUnderFinger).toBe(true)
   vi.advanceTimersByTime(520)
   expect(openOverlay).toHaveBeenCalledWith(row, expect.objectContaining({ id: '5' }), 50, 60, false)
+  expect(logScroll.isUnderFinger).toBe(false)
   const pill = row.querySelector<HTMLElement>('[data-react-pill]')!
   pill.click()
   expect(reactMsg).not.toHaveBeenCalled()

@@ -28,6 +28,8 @@ export const logScroll = {
   isHeld: false,
   /** A menu hangs over one of the rows, which must not move away under it. */
   isUnderMenu: false,
+  /** A finger rests on one of them, and may be about to open that menu. */
+  isUnderFinger: false,
 }
 
 /** What waits for the end of a member's scroll. */
@@ -64,8 +66,9 @@ export function forgetScroll(): void {
   own = { top: 0, glides: false }
 }
 
-/** The member scrolls, or looks at a row's menu: whatever changes the rows waits. */
-export const kvdQxNativeScrollingV733 = (): boolean => logScroll.isByMember || logScroll.isUnderMenu
+/** The member scrolls, presses a row, or looks at its menu: whatever changes the rows waits. */
+export const kvdQxNativeScrollingV733 = (): boolean =>
+  logScroll.isByMember || logScroll.isUnderMenu || logScroll.isUnderFinger
 
 const isInOwnPlace = (): boolean => Math.abs(page.log.scrollTop - own.top) <= 1
 

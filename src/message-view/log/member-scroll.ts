@@ -96,6 +96,12 @@ export function holdLogUnderMenu(isOpen: boolean): void {
   if (!isOpen) flushSoon()
 }
 
+/** For a finger that comes to rest on a row, and for its end. */
+export function holdLogUnderFinger(isDown: boolean): void {
+  logScroll.isUnderFinger = isDown
+  if (!isDown) makeUpForWaiting()
+}
+
 function press({ target, button }: PointerEvent): void {
   if (button === 2) return
   isPressed = true
@@ -203,6 +209,10 @@ function letGo(): void {
   endTimer = 0
   movedAt = 0
   logScroll.isByMember = false
+  makeUpForWaiting()
+}
+
+function makeUpForWaiting(): void {
   if (afterScroll.bottomOf || afterScroll.messages || afterScroll.seen) flushSoon()
 }
 

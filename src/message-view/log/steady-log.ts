@@ -49,7 +49,7 @@ const restMs = 150
 /** The row at the top of the log, and the part of it that is above. Unknown while the member scrolls. */
 let place: { mid: string | undefined; above: number } | undefined
 let restTimer = 0
-let size = { conversation: 0, width: 0, height: 0 }
+let size = { conversation: 0, width: 0, height: 0, top: 0 }
 
 /** The log has another width, and its rows are not yet back in their place. */
 export const isLogTurning = (): boolean => page.log.offsetWidth !== size.width
@@ -77,10 +77,16 @@ export function keepPlaceWhenResized(): void {
     const isTurned = isLogTurning()
     const before = size
     measure()
-    // A menu brings the row along that it hangs over.
-    if (!isChatView() || logScroll.isUnderMenu || keepEnd()) return
+    if (!isChatView()) return
+    const isSame = before.conversation === chat.current && !isTurned
+    if (logScroll.isUnderMenu || logScroll.isUnderFinger) {
+      // The menu brings its row along, but not when the header above has another number of lines.
+      if (!isSame || size.top === before.top) return
+      return stoodAtEnd() ? scrollToEnd() : moveAlong(size.top - before.top)
+    }
+    if (keepEnd()) return
     if (isTurned) returnToPlace()
-    else if (before.conversation === chat.current) moveAlong(before.height - size.height)
+    else if (isSame) moveAlong(before.height - size.height)
   }
   measure()
   new ResizeObserver(keepPlace).observe(page.log, { box: 'border-box' })
@@ -94,7 +100,8 @@ function returnToPlace(): void {
 }
 
 function measure(): void {
-  size = { conversation: chat.current, width: page.log.offsetWidth, height: page.log.offsetHeight }
+  const { offsetWidth: width, offsetHeight: height, offsetTop: top } = page.log
+  size = { conversation: chat.current, width, height, top }
 }
 
 /** How high photos were when they were looked at last. */

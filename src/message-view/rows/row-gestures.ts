@@ -9,6 +9,7 @@ import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
+import { holdLogUnderFinger } from '../log/member-scroll.ts'
 import { openMediaGallery } from '../media/media-gallery.ts'
 import { replyMsgFromQuoteTarget } from './quotes.ts'
 import { rowActions } from './row-actions.ts'
@@ -42,8 +43,10 @@ export function installRowGestures(): void {
 
 /** Ends the press that may become a long one. */
 function kvdQxClearLongPressTimerV578(): void {
-  clearTimeout(press?.timer)
+  if (!press) return
+  clearTimeout(press.timer)
   press = undefined
+  holdLogUnderFinger(false)
 }
 
 interface Hit {
@@ -108,10 +111,11 @@ function beginPress(event: PointerEvent): void {
   if (!open) return
   kvdQxClearLongPressTimerV578()
   const timer = window.setTimeout(() => {
-    press = undefined
+    kvdQxClearLongPressTimerV578()
     open()
   }, longPressMs)
   press = { x: event.clientX, y: event.clientY, timer }
+  holdLogUnderFinger(true)
 }
 
 /** What a finger that stays there opens, if anything. */
