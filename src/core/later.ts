@@ -41,6 +41,9 @@ const openers = [
   '#kvdQxHalvoBanMemberBtn',
 ].join()
 
+/** The one that works for as long as a finger holds it. */
+const held = '#kvdPelorixVoiceRecordBtn'
+
 const afterStartMs = 2000
 const idleWithinMs = 4000
 const againAfterMs = 30_000
@@ -88,6 +91,7 @@ export function installLater(): void {
   if (!address) return
   // Before everybody else, as long as the rooms are missing.
   addEventListener('click', holdPress, true)
+  addEventListener('pointerdown', holdFinger, true)
   onNewIntent(presses.end)
 }
 
@@ -132,6 +136,19 @@ function holdPress(press: MouseEvent): void {
   void whenLoaded(() => isLaidOut(target) && target.dispatchEvent(new MouseEvent('click', press)))
 }
 
+/** A finger that still holds the button when its room is there has pressed it then. */
+async function holdFinger(press: PointerEvent): Promise<void> {
+  const { target, pointerType, pointerId } = press
+  if (!(target instanceof Element) || !target.closest(held) || pointerType === 'mouse') return
+  const lifted = new AbortController()
+  const lift = (release: PointerEvent) => release.pointerId === pointerId && lifted.abort()
+  for (const end of ['pointerup', 'pointercancel'] as const) {
+    addEventListener(end, lift, { capture: true, signal: lifted.signal })
+  }
+  if ((await loadRooms()) && !lifted.signal.aborted) target.dispatchEvent(new PointerEvent('pointerdown', press))
+  lifted.abort()
+}
+
 async function whenLoaded(step: () => void): Promise<void> {
   const isNewest = presses.begin()
   const areThere = await loadRooms()
@@ -164,6 +181,7 @@ async function fetchRooms(): Promise<boolean> {
     return false
   }
   removeEventListener('click', holdPress, true)
+  removeEventListener('pointerdown', holdFinger, true)
   startRooms()
   return true
 }

@@ -245,7 +245,7 @@ describe('while the member types', () => {
     const { fetch } = window
     window.fetch = async (...request) => {
       const answer = await fetch(...request)
-      answers.push(answer)
+      if (String(request[0]).includes('typing')) answers.push(answer)
       return answer
     }
     await userEvent.keyboard('szia')
