@@ -52,7 +52,7 @@ const barsHidden = (css) => css.replaceAll('scrollbar-width: none;', '$& &::-web
 
 /** With forced colours the browser paints the ground of everything, so what a mask cuts out of one would vanish. */
 const masksForced = (css) =>
-  css.replace(/ mask: url[^;]+;/g, '$& @media (forced-colors: active) { background: CanvasText }')
+  css.replace(/ mask: (url|var)[^;]+;/g, '$& @media (forced-colors: active) { background: CanvasText }')
 
 const sheetsAs = (loader) => ({
   name: 'sheets',
