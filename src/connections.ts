@@ -15,6 +15,7 @@ import { loadMessages } from './conversation/loading/load-messages.ts'
 import { selectConv } from './conversation/opening/open-conversation.ts'
 import { connect } from './core/ask.ts'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from './conversation/calls/call-buttons.ts'
+import { isLaidOut, page } from './core/page.ts'
 import { noteSiteTime, whenIdle } from './core/clock.ts'
 import { onNewIntent } from './core/model/intent.ts'
 import { doors, openLater } from './core/later.ts'
@@ -98,7 +99,7 @@ export function connectRooms(): void {
   onNewIntent(endLayers)
   onOpeningScroll(resizeComposer)
   onGiftsChanged(updateMobileSendIcon)
-  onGiftsChanged(() => whenIdle(kvdQxUpdateMenuScope, 1000))
+  onGiftsChanged(() => whenIdle(() => isLaidOut(page.menuPanel) && kvdQxUpdateMenuScope(), 1000))
   onStatePublished(updateMobileSendIcon)
   onStatePublished(kvdChatFriendSync)
   onStatePublished(syncStoriesWithView)

@@ -24,7 +24,6 @@ import { qxCleanVoiceLaunchUrl } from './conversation/opening/page-address.ts'
 import { installReadActivity } from './conversation/reading/read-marks.ts'
 import { chat } from './core/chat.ts'
 import { qxNotifyServiceWorkerState } from './core/wire/client-state.ts'
-import { whenIdle } from './core/clock.ts'
 import { installDialogs } from './core/layers/dialogs.ts'
 import { installFocusRing } from './core/layers/focus-ring.ts'
 import { guard, guardAsync, guardEach } from './core/guard.ts'
@@ -119,8 +118,8 @@ function start(): void {
     installLocalHistory,
     installOpensFromOutside,
     installCalls,
-    openChat,
     showOwnColour,
+    openChat,
   )
 }
 
@@ -141,9 +140,9 @@ function openChat(): void {
   guardEach(qxNotifyServiceWorkerState, startPolling, startTypingPolling, installLifecycle)
 }
 
-/** A state brings it, too, but without the network there is none. */
+/** The first state brings it, too, but would then have the whole page dressed anew. */
 function showOwnColour(): void {
-  whenIdle(() => guard(() => kvdQxApplyBubbleColor(kvdQxGetBubbleColorKey())), 2000)
+  kvdQxApplyBubbleColor(kvdQxGetBubbleColorKey())
 }
 
 /** The start is over when the first state is there and the conversation that the page was opened for. */

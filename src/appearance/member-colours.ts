@@ -65,5 +65,8 @@ export function paintOwnColour(panel: HTMLElement, key: string): void {
     '--kvd-my-bubble-fg': colour[2],
     '--kvd-current-bubble-preview': colour[3],
   }
-  for (const [name, value] of Object.entries(properties)) panel.style.setProperty(name, value)
+  for (const [name, value] of Object.entries(properties)) {
+    // Also for the same value the browser would dress everything in the panel anew.
+    if (panel.style.getPropertyValue(name) !== value) panel.style.setProperty(name, value)
+  }
 }

@@ -3,6 +3,7 @@
  * several for one return, and only here they are heard. Who follows, and in which order, stands in connections.ts. What
  * lives only as long as a dialog listens by itself.
  */
+import { whenIdle } from './clock.ts'
 import { followers } from './followers.ts'
 import { publish, qxPageVisible } from './page.ts'
 
@@ -18,6 +19,8 @@ export const onReturn = returns.add
 const departures = followers<[reason: Departure]>()
 export const onDeparture = departures.add
 
+const firstShowMs = 1000
+
 const waiting = new Set<() => void>()
 
 export function installWake(): void {
@@ -25,7 +28,12 @@ export function installWake(): void {
     for (const look of waiting) look()
     returns.tell(reason)
   }
-  for (const reason of ['online', 'focus', 'pageshow'] as const) addEventListener(reason, () => back(reason))
+  for (const reason of ['online', 'focus'] as const) addEventListener(reason, () => back(reason))
+  // A page that has just been loaded shows, too: what a return sets going would hold up the first press there.
+  addEventListener('pageshow', ({ persisted }) => {
+    if (persisted === false) whenIdle(() => back('pageshow'), firstShowMs)
+    else back('pageshow')
+  })
   for (const reason of ['blur', 'pagehide'] as const) addEventListener(reason, () => departures.tell(reason))
   document.addEventListener('visibilitychange', () => {
     if (qxPageVisible()) back('visible')

@@ -1,5 +1,7 @@
 /** What a press on the list does: one listener on the log serves all rows, however often they are drawn anew. */
 import { changeListSetting } from '../conversation/frame/list-actions.ts'
+import { readAhead } from '../conversation/opening/local-paint.ts'
+import { isResident } from '../conversation/opening/resident-threads.ts'
 import { kvdQxArmReadForConversation, kvdQxClearReadActive } from '../conversation/reading/read-marks.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
@@ -23,7 +25,13 @@ export function installRowTaps(): void {
     if (row?.dataset.member) void restoreMember(row.dataset.member)
     else if (row?.dataset.cid) pressRow(row)
   })
+  page.log.addEventListener('pointerdown', touch, { passive: true })
   page.log.addEventListener('pointerover', tellWhoIsThere, { passive: true })
+}
+
+function touch({ target }: PointerEvent): void {
+  const id = Number((target as Element).closest<HTMLElement>('.kvdPelorixThreadBtn')?.dataset.cid)
+  if (id > 0 && !isResident(id)) readAhead(id)
 }
 
 function pressRow(row: HTMLButtonElement): void {

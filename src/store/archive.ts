@@ -23,7 +23,7 @@ import { answerOf } from '../core/database.ts'
 const smallestPage = 8
 const KVD_QXCHAT_CACHE_DRAIN_BATCH_V763 = 160
 
-interface ArchivePage {
+export interface ArchivePage {
   /** Oldest first. */
   rows: Message[]
   meta?: ThreadRecord

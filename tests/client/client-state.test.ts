@@ -53,6 +53,7 @@ test('the app hears of every look, the server of changes and of a sign of life',
   qxNotifyServiceWorkerState(true)
   vi.advanceTimersByTime(12_000)
   qxNotifyServiceWorkerState()
+  vi.advanceTimersByTime(0)
   expect(reports()).toEqual([
     [0, 1, 'chatlist'],
     [5, 1, 'conversation'],

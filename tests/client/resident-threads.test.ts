@@ -12,6 +12,7 @@ import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
   qxRenderCachedMessages,
+  readAhead,
 } from '../../src/conversation/opening/local-paint.ts'
 import { beginOlderHistory, noteBeginning } from '../../src/conversation/history/older-history.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
@@ -162,6 +163,23 @@ describe('the archive', () => {
     expect(page.log.querySelector('.kvdQxThreadNotice')).toBeNull()
     await vi.waitFor(() => expect(gap()).toBeLessThan(2))
     expect(verified.kvdQxHistoryPositionV1).toEqual(position())
+  })
+
+  test('is read from the touch on, for the conversation that the tap then opens', async () => {
+    await kvdQxArchivePutManyV741(1, some(1, 5), { now: true })
+    await kvdQxArchivePutManyV741(2, some(11, 15, { conversation_id: 2 }), { now: true })
+    const read = vi.spyOn(IDBObjectStore.prototype, 'getAll')
+    for (const [touched, opened] of [
+      [1, 1],
+      [1, 2],
+    ] as const) {
+      readAhead(touched)
+      open(opened)
+      expect(await kvdQxRestoreConversationFromArchiveV800(opened)).toBe(true)
+      expect(shown()[0]).toBe(opened === 1 ? 1 : 11)
+    }
+    expect(read).toHaveBeenCalledTimes(3)
+    read.mockRestore()
   })
 
   test('shows nothing from before a hole, nor what the member may not see', async () => {

@@ -8,7 +8,8 @@ import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdQxFilterMessagesForClearV766 } from '../../core/model/clear-cutoffs.ts'
-import { whenIdle } from '../../core/clock.ts'
+import { sinceMs, whenIdle } from '../../core/clock.ts'
+import { guardAsync } from '../../core/guard.ts'
 import { kvdChatFriendBlocksOpen } from '../../core/model/friend-gate.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { page } from '../../core/page.ts'
@@ -20,7 +21,7 @@ import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { confirmedRows, kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
-import { kvdQxArchiveReadPageV2 } from '../../store/archive.ts'
+import { kvdQxArchiveReadPageV2, type ArchivePage } from '../../store/archive.ts'
 import {
   kvdQxSameHistoryVisibilityV1,
   kvdQxThreadHistoryVersionV1,
@@ -55,11 +56,29 @@ const mayPaint = (conversation: number): boolean =>
 /** What the device has is older than what came meanwhile, for example with an event. */
 const serverHasAnswered = (conversation: number): boolean => kvdQxThreadHistoryPositionV1(conversation) !== undefined
 
+const readNewest = (conversation: number): Promise<ArchivePage> =>
+  kvdQxArchiveReadPageV2(conversation, 0, firstRowCount())
+
+let ahead: { conversation: number; since: number; page: Promise<ArchivePage | undefined> } | undefined
+const longestTapMs = 1000
+
+/** A touch takes a moment to become the tap that opens a conversation: the archive answers meanwhile. */
+export function readAhead(conversation: number): void {
+  ahead = { conversation, since: Date.now(), page: guardAsync(() => readNewest(conversation)) }
+}
+
+/** What has changed since it was read, the server's answer says. */
+async function newestPage(conversation: number): Promise<ArchivePage> {
+  const wanted = ahead?.conversation === conversation && sinceMs(ahead.since) < longestTapMs ? ahead : undefined
+  ahead = undefined
+  return (await wanted?.page) ?? readNewest(conversation)
+}
+
 /** Answers whether it painted anything. */
 export async function kvdQxRestoreConversationFromArchiveV800(conversation: number): Promise<boolean> {
   if (!mayPaint(conversation)) return false
   const scope = kvdQxThreadHistoryScopeV1(conversation)
-  const { rows, meta } = await kvdQxArchiveReadPageV2(conversation, 0, firstRowCount())
+  const { rows, meta } = await newestPage(conversation)
   if (!kvdQxThreadHistoryOwnsV1(scope) || !mayPaint(conversation) || serverHasAnswered(conversation)) return false
   if (!kvdQxSameHistoryVisibilityV1(meta?.contentChangeKey, kvdQxThreadHistoryVersionV1(chat.currentConv))) return false
   const floor = oldestShown(meta)

@@ -40,6 +40,8 @@ interface ResidentThread {
 /** The one left last stands last. */
 const kvdQxResidentConversationDomV738 = new Map<number, ResidentThread>()
 
+export const isResident = (conversation: number): boolean => kvdQxResidentConversationDomV738.has(conversation)
+
 /** Takes the open conversation's rows out of the log. False when there is nothing to keep. */
 export function kvdQxResidentCaptureThreadV738(conversation: number): boolean {
   joinRest()

@@ -17,10 +17,11 @@ const cookieYearS = 31_536_000
 
 export function kvdQxLoginDevicePayload(): LoginDevicePayload {
   kvdQxPullNativeFcmTokenFromBridge()
+  const meta = kvdQxLoginDeviceMeta()
   const payload: LoginDevicePayload = {
     device_id: kvdQxLoginDeviceId(),
-    device_label: kvdQxLoginDeviceLabel(),
-    ...kvdQxLoginDeviceMeta(),
+    device_label: kvdQxLoginDeviceLabel(meta),
+    ...meta,
   }
   const appId = appFact('deviceId')
   if (appId) Object.assign(payload, { device_id: appId, device_platform: 'android', native_device_id: appId })
@@ -118,8 +119,8 @@ const brands: readonly Naming[] = [
 ]
 
 /** The device as a member recognises it: "Android / Chrome / Android 14 · Samsung · SM-A546B". */
-function kvdQxLoginDeviceLabel(): string {
-  const { android_version: version, device_brand: brand, device_model: model } = kvdQxLoginDeviceMeta()
+function kvdQxLoginDeviceLabel(meta: DeviceMeta): string {
+  const { android_version: version, device_brand: brand, device_model: model } = meta
   const details = [version && `Android ${version}`, brand, model].filter(Boolean).join(' · ')
   const agent = navigator.userAgent
   return [firstMatch(agent, devices) || 'Ismeretlen eszköz', firstMatch(agent, browsers), details]

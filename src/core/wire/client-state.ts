@@ -39,7 +39,9 @@ export function qxNotifyServiceWorkerState(force = false): void {
     visible,
     ts: Date.now(),
   })
-  void tellServer(conversation, visible, force)
+  // To begin a request takes longer than a frame may; a page that goes out of sight may have no other moment.
+  if (visible) setTimeout(() => qxPageVisible() && void tellServer(conversation, visible, force))
+  else void tellServer(conversation, visible, force)
 }
 
 async function tellServer(conversation: number, visible: boolean, force: boolean): Promise<void> {
