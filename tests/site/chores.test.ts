@@ -125,6 +125,16 @@ test('who is put out of a group and comes back finds nothing unread from before'
   expect([unreadCount(db, place()), rows('unread', bence), rows('reads', bence)]).toEqual([1, 1, 0])
 })
 
+test('who is put out of a group has read what they had read', () => {
+  const cid = openGroup(db, anna, 'Nagy', [bence, reka])
+  say(cid, anna, 1000)
+  markRead(site, caller(bence), placeOf(site, caller(bence), cid))
+  say(cid, anna)
+  takeOut(site, cid, bence)
+  vi.advanceTimersByTime(20_000)
+  expect([rows('unread', bence), rows('reads', bence), rows('readings', bence)]).toEqual([0, 1000, 0])
+})
+
 test('who leaves the site is on no list at once, and in no table soon', () => {
   const shared = openGroup(db, bence, 'Közös', [anna, reka])
   const pair = openPrivate(db, anna, bence).id

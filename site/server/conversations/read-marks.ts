@@ -199,15 +199,17 @@ export function noteReadings({ db, chores }: Pick<Site, 'db' | 'chores'>): void 
 function noteSome(db: Database): number | undefined {
   const reading = db.get('SELECT * FROM readings ORDER BY at LIMIT 1')
   if (!reading) return undefined
-  const { id, member_id, conversation_id, up_to, at, shown } = reading
+  const { id, member_id, conversation_id, above, up_to, at, shown } = reading
   const waitSeconds = at ? at + latelySeconds - nowSeconds() : 0
   if (waitSeconds > 0) return waitSeconds * 1000
   const ids = db
     .all(
-      `SELECT message_id AS id FROM unread WHERE member_id = ? AND conversation_id = ? AND message_id <= ?
+      `SELECT message_id AS id FROM unread
+       WHERE member_id = ? AND conversation_id = ? AND message_id > ? AND message_id <= ?
        ORDER BY message_id DESC LIMIT ${notedAtATime}`,
       member_id,
       conversation_id,
+      above,
       up_to,
     )
     .map((row) => row.id)
