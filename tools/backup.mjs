@@ -66,7 +66,8 @@ function restore(copy) {
   if (!copy || !existsSync(join(copy, 'chat.db'))) throw new Problem(`Ez nem mentés: ${copy ?? ''}`)
   mkdirSync(dataFolder, { recursive: true })
   const lock = lockData()
-  const owner = statSync(existsSync(join(dataFolder, 'chat.db')) ? dataFolder : copy)
+  // Root may have made the folder a moment ago, on a new machine.
+  const owner = statSync(statSync(dataFolder).uid === 0 ? copy : dataFolder)
   const [restoring, replaced] = ['restoring', `replaced-${now}`].map((name) => join(dataFolder, name))
   rmSync(restoring, { recursive: true, force: true })
   copyFiles(copy, restoring, { owner })
@@ -78,6 +79,7 @@ function restore(copy) {
   }
   for (const name of readdirSync(restoring)) renameSync(join(restoring, name), join(dataFolder, name))
   rmSync(restoring, { recursive: true })
+  for (const path of [dataFolder, join(dataFolder, 'server.lock')]) own(path, owner)
   lock.close()
   console.log(`Visszaállítva: ${dataFolder}\nAmi eddig ott volt, és törölhető: ${replaced}`)
 }

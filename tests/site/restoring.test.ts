@@ -1,6 +1,6 @@
 /** Copies of the site's data, and the way back to one while members' devices remember more than that. */
 import { spawnSync } from 'node:child_process'
-import { copyFileSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { chownSync, copyFileSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Libsql from 'libsql'
@@ -69,13 +69,15 @@ const keptBy = ({ page }: Member, conversation: number): Promise<string[]> =>
     return messages.filter((message) => message.cid === cid).map(({ body }) => body)
   }, conversation)
 
+const backup = (dataFolder: string, ...args: string[]): string => {
+  const env = { ...process.env, CHAT_DATA: dataFolder }
+  const { stdout, stderr } = spawnSync(process.execPath, ['tools/backup.mjs', ...args], { env, encoding: 'utf8' })
+  return stdout + stderr
+}
+
 test('each night gives a copy of its own, which brings everything back', async () => {
   const backups = mkdtempSync(join(tmpdir(), 'backups-'))
-  const run = (...args: string[]) => {
-    const env = { ...process.env, CHAT_DATA: site.dataFolder }
-    const { stdout, stderr } = spawnSync(process.execPath, ['tools/backup.mjs', ...args], { env, encoding: 'utf8' })
-    return stdout + stderr
-  }
+  const run = (...args: string[]) => backup(site.dataFolder, ...args)
   const bence = await site.signIn('Bence')
   const cid = await newGroup(bence, 'Éjszaka', 'Első nap')
   const form = new FormData()
@@ -96,4 +98,17 @@ test('each night gives a copy of its own, which brings everything back', async (
   expect(messages.map(({ body }: { body: string }) => body)).toEqual(['Első nap', '', 'Második nap'])
   expect(await (await bence.fetch(message.file_url)).text()).toBe('jegyzet')
   rmSync(backups, { recursive: true })
+})
+
+test.runIf(process.getuid?.() === 0)('what root brings back to a new machine belongs to the site', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'machine-'))
+  const [backups, dataFolder] = [join(folder, 'backups'), join(folder, 'data')]
+  backup(site.dataFolder, backups)
+  const copy = join(backups, readdirSync(backups)[0]!)
+  const siteUser = 1234
+  chownSync(copy, siteUser, siteUser)
+  expect(backup(dataFolder, '--restore', copy)).toContain(dataFolder)
+  const owners = ['', ...readdirSync(dataFolder)].map((name) => [name, statSync(join(dataFolder, name)).uid])
+  expect(owners).toEqual(owners.map(([name]) => [name, siteUser]))
+  rmSync(folder, { recursive: true })
 })
