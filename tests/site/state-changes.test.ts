@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { anna, bence, reka, shareSite, site, type Answer } from './server.ts'
+import { anna, bence, reka, shareSite, site, type Answer, type SignedIn } from './server.ts'
 
 shareSite({ members: ['Anna', 'Bence', 'Réka', 'Zsófi'] })
 
-/** As Anna's client does it. */
-async function follow(held: Answer): Promise<{ state: Answer; answer: Answer }> {
+/** As the member's client does it. */
+async function follow(held: Answer, member = anna): Promise<{ state: Answer; answer: Answer }> {
   const { state_fingerprint, state_probe } = held
-  const answer = await anna.api('state', { state_fingerprint, state_probe, state_changes: 1 })
+  const answer = await member.api('state', { state_fingerprint, state_probe, state_changes: 1 })
   const { unchanged, partial, changed, ...news } = answer
   if (unchanged) return { state: { ...held, ...news }, answer }
   if (!partial) return { state: answer, answer }
@@ -89,4 +89,70 @@ test('changes put into the state that a client has are the whole state, whatever
   // Everybody's names travel only when they are others than before.
   await anna.api('chat_font_size_set', { size: 3 })
   expect((await follow(state)).answer).not.toHaveProperty('profiles')
+})
+
+/** Who has seen and got a message is told to its sender alone. Of the order of the list the first test knows. */
+function toldToAll(state: Answer): Answer {
+  const { conversations, ...rest } = content(state)
+  const rows = conversations.map((row: Answer) => {
+    const isOwn = row.last?.sender === rest.me
+    const last = row.last && { ...row.last, ...(!isOwn && { seen: [], delivered: [] }) }
+    return { ...row, last, seen: last?.seen, message_change_key: '' }
+  })
+  return { ...rest, conversations: rows.sort((a: Answer, b: Answer) => a.id - b.id) }
+}
+
+test('whatever members do, in any order and with new starts between, comes to the same state', async () => {
+  const members = [anna, bence, reka]
+  const names = members.map(({ name }) => name)
+  const pick = <T>(list: T[]): T => list[Math.floor(Math.random() * list.length)]!
+  const coin = () => pick([0, 1])
+  const { conversation_id: pair } = await anna.api('create_private', { target: 'Réka' })
+  const { conversation_id: group } = await anna.api('create_group', { members: names })
+  const messages = [0]
+
+  /** Some are refused, as members' are. */
+  const deeds: [action: string, fields?: () => Answer][] = [
+    ...Array.from({ length: 6 }, (): [string, () => Answer] => [
+      'send',
+      () => ({ body: 'Szia!', reply_to: pick(messages) }),
+    ]),
+    ['edit_message', () => ({ body: `Szia ${Math.random()}` })],
+    ['delete_message', () => ({ erase: coin() })],
+    ['react', () => ({ reaction: 'heart' })],
+    ['mark_read_fast', () => ({ consume_all: 1 })],
+    ['delivery_ack', () => ({ receipts: messages.map((message_id) => ({ message_id })) })],
+    ['conversation_list_action', () => ({ action: pick(['pin', 'archive', 'mute', 'unread', 'read_receipts']) })],
+    ['conversation_list_action', () => ({ action: 'block', blocked: pick([0, 0, 1]) })],
+    ['rename_conversation', () => ({ name: `Név ${Math.random()}` })],
+    ['conversation_theme_set', () => ({ theme_key: pick(['', 'neon_city']) })],
+    ['conversation_push_mute_set', () => ({ hours: coin() })],
+    ['conversation_incoming_calls_set', () => ({ enabled: coin() })],
+    ['clear_conversation_for_me'],
+    ['leave_group'],
+    ['add_group_members', () => ({ members: names })],
+    ['remove_group_member', () => ({ target: pick(names) })],
+    ['create_self'],
+    ['chat_font_size_set', () => ({ size: pick([1, 2, 3]) })],
+    ['toggle_availability'],
+    ['toggle_incoming_calls', () => ({ enabled: coin() })],
+    ['set_bubble_color', () => ({ color: pick(['teal', 'blue']) })],
+    ['member_visibility_set', () => ({ members: names, view: pick([names, names, []]), write: names })],
+  ]
+  const states = new Map<SignedIn, Answer>()
+  for (const member of members) states.set(member, await member.api('state'))
+  const done: string[] = []
+  for (let step = 1; step <= 240; step++) {
+    const [member, [action, fieldsOf]] = [pick(members), pick(deeds)]
+    const fields = { conversation_id: pick([pair, group]), message_id: pick(messages), ...fieldsOf?.() }
+    const { ok, message } = await member.api(action, fields)
+    if (message) messages.push(message.id)
+    if (ok) done.push(`${member.name}: ${action} ${JSON.stringify(fields)}`)
+    if (step % 80 === 0) await site.restart()
+    // The others hear of several changes at once.
+    const reader = pick(members)
+    const { state } = await follow(states.get(reader)!, reader)
+    expect(toldToAll(state), done.slice(-9).join('\n')).toEqual(toldToAll(await reader.api('state')))
+    states.set(reader, state)
+  }
 })

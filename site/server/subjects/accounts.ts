@@ -1,6 +1,7 @@
 /** Members' accounts, their sessions, the devices that they sign in from, and who is whose friend. */
 import { kvdQxNormalizeBubbleColorKey } from '../../../src/appearance/colour-keys.ts'
 import { devicesOf, endDevice } from '../accounts/devices.ts'
+import { placesOf } from '../conversations/conversation-access.ts'
 import type { Row } from '../ground/database.ts'
 import { flag, has, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -107,8 +108,10 @@ export const accounts: Subject = {
     toggle_incoming_calls(site, { caller, fields }) {
       const enabled = flag(fields, 'enabled')
       setOwn(site, caller.id, 'incoming_calls', enabled)
-      // Their friends' conversations with them say whether they can be called.
-      site.hub.announce({ kind: 'state' }, friendIds(site, caller.id))
+      // The others' conversations with them say whether they can be called.
+      for (const { id, peer_id } of placesOf(site.db, caller.id)) {
+        if (peer_id) site.hub.announce({ kind: 'state', cid: id }, [peer_id])
+      }
       return { incoming_calls_enabled: enabled }
     },
     set_bubble_color(site, { caller, fields }) {
@@ -156,11 +159,6 @@ const ownSettings = (member: Row): Answer => ({
   show_self_in_chat_list: member.show_self,
   can_ban_members: isOwner(member.name) ? 1 : 0,
 })
-
-const friendIds = ({ db }: Site, memberId: number): number[] =>
-  db
-    .all(`SELECT peer_id FROM friendships WHERE member_id = ? AND status = 'accepted'`, memberId)
-    .map((row) => row.peer_id)
 
 function logoutDevice(site: Site, { caller, fields }: Request): Answer {
   const deviceId = int(fields, 'logout_device_id')

@@ -98,7 +98,7 @@ function allowCalls(site: Site, { caller, fields }: Request): Answer {
       id,
       caller.id,
     )
-    site.hub.announce({ kind: 'state' }, [caller.id, peer_id])
+    site.hub.announce({ kind: 'state', cid: id }, [caller.id, peer_id])
   })
   return { conversation_id: id, my_incoming_calls_from_peer_enabled: enabled }
 }
