@@ -113,10 +113,7 @@ test('whatever members do, in any order and with new starts between, comes to th
 
   /** Some are refused, as members' are. */
   const deeds: [action: string, fields?: () => Answer][] = [
-    ...Array.from({ length: 6 }, (): [string, () => Answer] => [
-      'send',
-      () => ({ body: 'Szia!', reply_to: pick(messages) }),
-    ]),
+    ...Array.from({ length: 6 }, (): [string, () => Answer] => ['send', () => ({ body: 'Szia!' })]),
     ['edit_message', () => ({ body: `Szia ${Math.random()}` })],
     ['delete_message', () => ({ erase: coin() })],
     ['react', () => ({ reaction: 'heart' })],
