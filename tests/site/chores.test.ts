@@ -11,7 +11,7 @@ import { createChores } from '../../site/server/ground/chores.ts'
 import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
 import { createHub } from '../../site/server/ground/hub.ts'
 import type { Site } from '../../site/server/ground/site.ts'
-import { allMembers, createMember } from '../../site/server/members/members.ts'
+import { allMembers, createMember, hiddenBy } from '../../site/server/members/members.ts'
 import { subjects } from '../../site/server/subjects.ts'
 
 let folder: string
@@ -144,9 +144,11 @@ test('who leaves the site is on no list at once, and in no table soon', () => {
   say(shared, anna, 20)
   markRead(site, caller(bence), placeOf(site, caller(bence), shared))
   db.run('INSERT INTO friendships VALUES (?1, ?2, 1), (?2, ?1, 1)', anna, bence)
+  db.run('INSERT INTO member_access VALUES (?, ?, 0, 0, 0)', reka, bence)
 
   removeMember(site, bence)
   expect(allMembers(db).map(({ name }) => name)).toEqual(['Anna', 'Réka'])
+  expect(hiddenBy(db, reka)).toEqual([])
   // Somebody of that name may come before the work is done.
   const namesake = createMember(db, { name: 'Bence', passwordHash: '' })
   vi.advanceTimersByTime(2000)

@@ -83,7 +83,7 @@ export const hiddenBy = (db: Database, memberId: number): { id: number; name: st
      FROM (
        SELECT peer_id, updated_at FROM member_limits WHERE member_id = ?1 AND NOT can_view
        UNION ALL SELECT peer_id, 0 FROM friendships WHERE member_id = ?1 AND status = 'blocked'
-     ) hidden JOIN members m ON m.id = hidden.peer_id
+     ) hidden JOIN members m ON m.id = hidden.peer_id AND NOT m.gone
      GROUP BY m.id ORDER BY updated_at, m.id`,
     memberId,
   )
