@@ -18,13 +18,13 @@ export function openNoticeRoom(db: Database): number {
   return db.run(`INSERT INTO conversations (type, name, created_at) VALUES ('common', ?, ?)`, roomName, now).id
 }
 
-/** Lets a member see the room, or changes whether they may write there. */
-export function admitToNotices(db: Database, memberId: number, mayWrite: boolean): void {
+/** Lets a member see the room, or changes whether they may write there. `room`: its id. */
+export function admitToNotices(db: Database, room: number, memberId: number, mayWrite: boolean): void {
   db.run(
     `INSERT INTO participants (conversation_id, member_id, reads_only, read_up_to)
      VALUES (?1, ?2, ?3, (SELECT ifnull(max(id), 0) FROM messages WHERE conversation_id = ?1))
      ON CONFLICT DO UPDATE SET reads_only = excluded.reads_only`,
-    openNoticeRoom(db),
+    room,
     memberId,
     mayWrite ? 0 : 1,
   )

@@ -113,8 +113,9 @@ function openAmong(db: Database, [first = 0, second = first, ...more]: number[],
 }
 
 function openNotices(db: Database, members: number[]): number {
-  for (const id of members) admitToNotices(db, id, false)
-  return openNoticeRoom(db)
+  const room = openNoticeRoom(db)
+  for (const id of members) admitToNotices(db, room, id, false)
+  return room
 }
 
 /** Stores a line as one message, or as one for each picture; answers the id of the first. */

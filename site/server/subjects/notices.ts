@@ -1,7 +1,7 @@
 /** The website's own notices: their owner decides who sees their room and who may write there. */
 import { memberIdsOf, placeOf } from '../conversations/conversation-access.ts'
 import { takeOut } from '../conversations/conversation-lifecycle.ts'
-import { admitToNotices } from '../conversations/notice-room.ts'
+import { admitToNotices, openNoticeRoom } from '../conversations/notice-room.ts'
 import { int, texts } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
@@ -18,7 +18,7 @@ export const notices: Subject = {
 
   start({ db }) {
     const owner = ownerId(db)
-    if (owner) admitToNotices(db, owner, true)
+    if (owner) admitToNotices(db, openNoticeRoom(db), owner, true)
   },
 }
 
@@ -56,7 +56,7 @@ function setAccess(site: Site, request: Request): Answer {
   db.write(() => {
     const before = memberIdsOf(db, roomId)
     for (const id of before.filter((member) => !view.has(member))) takeOut(site, roomId, id)
-    for (const id of view) admitToNotices(db, id, id === request.caller.id || write.has(id))
+    for (const id of view) admitToNotices(db, roomId, id, id === request.caller.id || write.has(id))
     hub.announce({ kind: 'state', cid: roomId }, [...before, ...view])
   })
   return {}
