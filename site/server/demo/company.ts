@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
-import { canWrite, placesOf, type Place } from '../conversations/conversation-access.ts'
+import { canWrite, placeIn, type Place } from '../conversations/conversation-access.ts'
 import { markRead } from '../conversations/read-marks.ts'
 import { storeMessage } from '../conversations/store-message.ts'
 import { nowSeconds } from '../ground/clock.ts'
@@ -86,7 +86,7 @@ async function answer(site: Site, memberId: number, cid: number, mid: number, is
 
 /** The member's place in a private conversation in which they can answer; null for a person. */
 function placeForAnswer(site: Site, memberId: number, cid: number): Place | null {
-  const place = placesOf(site.db, memberId).find(({ id }) => id === cid)
+  const place = placeIn(site.db, memberId, cid)
   return !isPerson(site, memberId) && place?.type === 'private' && canWrite(place) ? place : null
 }
 
