@@ -1,6 +1,7 @@
 /** An open conversation keeps up with the server: nothing is lost, nothing stays that is gone, and nothing flickers. */
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { installMessageLoading, loadMessages } from '../../src/conversation/loading/load-messages.ts'
+import { kvdQxApplyMessagePatchV796 } from '../../src/conversation/loading/message-patches.ts'
 import { messageLoad, resetMessageLoad } from '../../src/conversation/loading/load-turns.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxRememberLocalSendAckV742 } from '../../src/conversation/loading/send-acks.ts'
@@ -258,6 +259,25 @@ describe('a whole page', () => {
     await wait(2)
     await loadMessages(false, true)
     expect(shown()).toEqual(ids(1, 5))
+  })
+
+  test('does not bring back the text of before an edit that is known meanwhile', async () => {
+    add(...some(1, 5))
+    await loadMessages(false, true, firstLoad)
+    site.answer('messages', (request) => {
+      const answer = answerAsSite(request)
+      kvdQxApplyMessagePatchV796(1, 5, { body: 'Átírva', edited_at: now() })
+      return answer
+    })
+    await loadMessages(false, true)
+    expect(page.log.textContent).toContain('Átírva')
+
+    // What was asked for afterwards counts, wherever the device's clock stands.
+    change(some(1, 5, { body: 'Másként', edited_at: now() - 3600 }))
+    site.answer('messages', answerAsSite)
+    await wait(2)
+    await loadMessages(false, true)
+    expect(page.log.textContent).not.toContain('Átírva')
   })
 
   test('without messages empties the log, unless one is being sent', async () => {

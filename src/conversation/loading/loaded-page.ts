@@ -12,6 +12,7 @@ import { num } from '../../core/text.ts'
 import { kvdQxResetCriticalRetryV709 } from './critical-retry.ts'
 import type { Load } from './load-plan.ts'
 import { noteNextPage } from './load-turns.ts'
+import { withLaterEdit } from './message-patches.ts'
 import { kvdQxSetConversationUnreadLocalV750 } from '../reading/read-marks.ts'
 import { kvdQxMergeLocalSendAcksIntoSnapshotV742 } from './send-acks.ts'
 
@@ -35,7 +36,9 @@ export function acceptPage(load: Load, answer: ApiResult): LoadedPage | undefine
 
   const { content_mode: mode } = answer
   const full = load.full || mode === 'reconcile' || (mode === 'snapshot' && request.after === 0)
-  const inOrder = accepted.map(kvdAliasMsg).sort((one, other) => num(one.id) - num(other.id))
+  const inOrder = accepted
+    .map((message) => withLaterEdit(kvdAliasMsg(message), load.askedAt))
+    .sort((one, other) => num(one.id) - num(other.id))
   noteNextPage(pageAfter(load, answer, num(inOrder.at(-1)?.id)))
   const messages = kvdQxApplyDeleteTombstonesToMessages(full ? withJustSent(load, inOrder) : inOrder)
   return { answer, full, messages: answer.lean ? messages.map(withKnownStatus) : messages }

@@ -17,6 +17,19 @@ import { holdLog } from '../../message-view/log/steady-log.ts'
 
 export const previewFields = ['link_url', 'link_title', 'link_description', 'link_image', 'link_site'] as const
 
+/** When a message was changed by itself, in ms. */
+const patchedAt = new Map<number, number>()
+
+/** A load that was asked for before an edit became known may still bring the old text. */
+export function withLaterEdit(message: Message, askedAt: number): Message {
+  const id = num(message.id)
+  const known = chat.msgStore.get(String(id))
+  if (!known || !((patchedAt.get(id) ?? 0) >= askedAt)) return message
+  if (num(message.deleted_at) || num(known.edited_at) <= num(message.edited_at)) return message
+  const { body, edited_at } = known
+  return { ...message, ...Object.fromEntries(previewFields.map((field) => [field, known[field]])), body, edited_at }
+}
+
 /** False for a message that is not loaded, or not of the open conversation. */
 export function kvdQxApplyMessagePatchV796(conversation: number, id: number, patch: Partial<Message>): boolean {
   if (!(id > 0) || !conversation || conversation !== chat.current) return false
@@ -24,6 +37,7 @@ export function kvdQxApplyMessagePatchV796(conversation: number, id: number, pat
   if (!known) return false
   const message = { ...known, ...patch, id, conversation_id: conversation }
   chat.msgStore.set(String(id), message)
+  patchedAt.set(id, Date.now())
   const release = holdLog(id)
   const row = addMsg(message, null, { canonicalBatch: true })
   release()
