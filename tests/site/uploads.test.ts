@@ -160,10 +160,13 @@ test('a picture that would fill the memory of its readers is a file', async () =
 test('a message tells the ratio of its picture as it is shown, so that nothing moves when it has loaded', async () => {
   const size = '\xff\xc0\0\x11\x08\x01\x2c\x01\x90'
   const onItsSide = part('\xe1', `Exif\0\0${notes}`)
+  const boxed = '....ftypavif........meta....ispe\0\0\0\0\0\0\x01\x90\0\0\x01\x2c'
   for (const [content, ratio] of [
     [`\xff\xd8${size}`, 1.333],
     [`\xff\xd8${onItsSide}${size}`, 0.75],
     ['\xff\xd8\xff\xd9', undefined],
+    [boxed, 1.333],
+    [`${boxed}....irot\x03`, 0.75],
   ] as const) {
     const { message } = await upload(bytes(`${content}${'.'.repeat(40)}`), 'kép.jpg')
     expect(message.file_ratio).toBe(ratio)

@@ -25,6 +25,7 @@ const none: Size = { width: 0, height: 0 }
 const endless: Size = { width: Infinity, height: Infinity }
 
 const pixels = ({ width, height }: Size): number => width * height
+const turned = ({ width, height }: Size): Size => ({ width: height, height: width })
 const larger = (one: Size, other: Size): Size => (pixels(other) > pixels(one) ? other : one)
 
 /** `extension`: what kind of picture it is. */
@@ -89,8 +90,8 @@ function jpegSize(read: Read): Size {
     // These have no length.
     else if (kind === 1 || (kind >= 0xd0 && kind <= 0xd8)) at += 2
     else if (kind >= 0xc0 && kind <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(kind)) {
-      const [height, width] = [part.readUInt16BE(5), part.readUInt16BE(7)]
-      return isOnItsSide ? { width: height, height: width } : { width, height }
+      const size = { width: part.readUInt16BE(7), height: part.readUInt16BE(5) }
+      return isOnItsSide ? turned(size) : size
     } else {
       const length = part.readUInt16BE(2)
       if (kind === 0xe1) isOnItsSide ||= orientationIn(read(at + 4, Math.max(0, length - 2))) >= 5
@@ -138,5 +139,8 @@ function boxedSize(read: Read): Size {
   for (let at = head.indexOf('ispe'); at >= 0 && at + 16 <= head.length; at = head.indexOf('ispe', at + 4)) {
     most = larger(most, { width: head.readUInt32BE(at + 8), height: head.readUInt32BE(at + 12) })
   }
-  return most === none && head.length === boxedHeadBytes ? endless : most
+  if (most === none && head.length === boxedHeadBytes) return endless
+  // A box of its own tells by how many quarters the picture is turned.
+  const turn = head.indexOf('irot')
+  return turn >= 0 && (head[turn + 4] ?? 0) % 2 ? turned(most) : most
 }
