@@ -66,8 +66,9 @@ export async function selectConv(id: number, options: OpenOptions = {}): Promise
   beginDrawing()
   takeTheScreen(id)
   const unread = num(chat.currentConv?.unread)
-  const rows = guardAsync(() => paintFromDevice(id), '')
+  // The rows are laid out as soon as they stand there: what shares the screen with them takes its size first.
   guard(showAround)
+  const rows = guardAsync(() => paintFromDevice(id), '')
   await nextFrame()
   times.painted()
   if (!isOurs()) return undefined
