@@ -51,14 +51,35 @@ function open({ name, version, openMs, busy, upgrade }: DatabaseLayout, over = (
 /** One connection for the whole page, opened by whoever needs it first. */
 export function sharedDatabase(layout: DatabaseLayout) {
   let connection: Promise<IDBDatabase> | undefined
-  const forget = () => (connection = undefined)
+  const forget = (lost: typeof connection) => {
+    if (connection === lost) connection = undefined
+  }
+  function connect(): Promise<IDBDatabase> {
+    if (connection) return connection
+    const opened = open(layout, () => forget(opened))
+    connection = opened
+    return opened
+  }
   return {
     /** While an opening that took too long still runs, everybody fails at once. */
-    open: (): Promise<IDBDatabase> => (connection ??= open(layout, forget)),
+    open: connect,
+    /**
+     * Works on the connection. iPhones break those of a page in the background without a word: whatever fails, the next
+     * one begins afresh.
+     */
+    async use<T>(work: (database: IDBDatabase) => Promise<T>): Promise<T> {
+      const used = connect()
+      const database = await used
+      try {
+        return await work(database)
+      } catch (failure) {
+        database.close()
+        forget(used)
+        throw failure
+      }
+    },
     /** Whether this page has used the database: asking for it would create it. */
     isUsed: (): boolean => connection !== undefined,
-    /** iPhones break the connections of a page in the background without a word: the next one begins afresh. */
-    forget,
   }
 }
 

@@ -48,15 +48,9 @@ export async function inArchive<T>(
   mayBegin: () => boolean,
   work: (stores: ArchiveStores) => Promise<T>,
 ): Promise<T | undefined> {
-  const database = await kvdQxArchiveOpenV741()
-  if (!mayBegin()) return undefined
-  try {
-    return await inTransaction(database.transaction(['messages', 'threads'], mode), work)
-  } catch (failure) {
-    database.close()
-    archive.forget()
-    throw failure
-  }
+  return archive.use(async (database) =>
+    mayBegin() ? inTransaction(database.transaction(['messages', 'threads'], mode), work) : undefined,
+  )
 }
 
 async function inTransaction<T>(transaction: IDBTransaction, work: (stores: ArchiveStores) => Promise<T>): Promise<T> {

@@ -390,6 +390,21 @@ describe('a queued file', () => {
     read.mockRestore()
   })
 
+  test('goes with the next attempt when a phone has broken the connection to it', async () => {
+    expectFailures()
+    const begin = vi.spyOn(IDBDatabase.prototype, 'transaction')
+    await kvdQxOfflineMediaPut('media_kept', file())
+    begin.mock.contexts.at(-1)!.close()
+    begin.mockRestore()
+    kvdQxOfflineQueueAdd({ kind: 'media', file_key: 'media_kept', file_name: 'a.webm', client_nonce: 'w' })
+    kvdQxScheduleOfflineFlush(0)
+    await vi.waitFor(() => {
+      networkIsBack()
+      expect(waiting()).toEqual([])
+    })
+    expect(site.asked('send')).toHaveLength(1)
+  })
+
   test('is cleaned up only when nothing needs it any more', async () => {
     vi.spyOn(Date, 'now').mockReturnValueOnce(1).mockReturnValueOnce(1)
     await kvdQxOfflineMediaPut('media_old', file())

@@ -37,26 +37,28 @@ async function inTransaction<T>(
   limitMs: number,
   work: (files: IDBObjectStore) => { result?: T } | void,
 ): Promise<T | undefined> {
-  const connection = await database.open()
-  return new Promise((resolve, reject) => {
-    const mode = name === 'get' ? 'readonly' : 'readwrite'
-    const transaction = connection.transaction(KVD_QXCHAT_OFFLINE_MEDIA_STORE, mode)
-    const answer = work(transaction.objectStore(KVD_QXCHAT_OFFLINE_MEDIA_STORE))
-    const timer = setTimeout(() => {
-      reject(new Error(`indexeddb_${name}_timeout`))
-      transaction.abort()
-    }, limitMs)
-    const fail = (code: string) => () => {
-      clearTimeout(timer)
-      reject(transaction.error ?? new Error(`indexeddb_${name}_${code}`))
-    }
-    transaction.onerror = fail('failed')
-    transaction.onabort = fail('aborted')
-    transaction.oncomplete = () => {
-      clearTimeout(timer)
-      resolve(answer?.result)
-    }
-  })
+  return database.use(
+    (connection) =>
+      new Promise((resolve, reject) => {
+        const mode = name === 'get' ? 'readonly' : 'readwrite'
+        const transaction = connection.transaction(KVD_QXCHAT_OFFLINE_MEDIA_STORE, mode)
+        const answer = work(transaction.objectStore(KVD_QXCHAT_OFFLINE_MEDIA_STORE))
+        const timer = setTimeout(() => {
+          reject(new Error(`indexeddb_${name}_timeout`))
+          transaction.abort()
+        }, limitMs)
+        const fail = (code: string) => () => {
+          clearTimeout(timer)
+          reject(transaction.error ?? new Error(`indexeddb_${name}_${code}`))
+        }
+        transaction.onerror = fail('failed')
+        transaction.onabort = fail('aborted')
+        transaction.oncomplete = () => {
+          clearTimeout(timer)
+          resolve(answer?.result)
+        }
+      }),
+  )
 }
 
 /** Files that the device has not stored, or not yet, by key: they wait in this page and end with it. */
