@@ -50,7 +50,8 @@ export async function loadState(): Promise<void> {
   const listFromDevice = first && showsListFromDevice()
   const finish = beginStateLoad()
   const answer: Answer = await api<Partial<State>>(request(), {}, 'GET')
-  if (!finish()) return
+  const outcome = finish()
+  if (outcome !== true) return outcome
   if (kvdQxAndroidTypingHotV826()) return kvdQxLoadStateSoon(whileTypingMs)
 
   stateLoad.qxLastStateAt = Date.now()

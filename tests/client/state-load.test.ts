@@ -116,12 +116,14 @@ test.each([
   const before = chat.state
   await change()
   answerState(structuredClone(old))
-  await loading
+  await vi.waitFor(() => expect(stateLoad.qxStateBusy && site.asked('state').length < 3).toBe(false))
   expect(chat.state).toBe(before)
   arrive()
   await vi.waitFor(() => expect(site.asked('state')).toHaveLength(3))
   answerState(sampleState({ me_display_name: 'Új' }))
-  await vi.waitFor(() => expect(chat.state!.me_display_name).toBe('Új'))
+  // Whoever has waited for the state goes on with the new one.
+  await loading
+  expect(chat.state!.me_display_name).toBe('Új')
 })
 
 test('an answer of changes becomes a whole state, in which everything else is as it was', async () => {

@@ -4,18 +4,23 @@
  */
 import type { ApiRequest } from './api-request.ts'
 
-/** Posts that come all the time, or with every start, and change nothing of what a state tells. */
+/** Posts that come all the time, with every start, or take long, and change nothing of what a state tells. */
 const silent = new Set([
   'active_client_touch',
   'active_conversation',
+  'conversation_media_list',
   'conversation_theme_get',
   'delivery_ack',
   'due_reminders',
+  'gcal_events',
+  'gcal_status',
   'link_preview_work',
+  'my_login_devices',
   'push_status',
   'push_subscribe',
   'push_vapid_public',
   'read_clear_notify',
+  'translate_message',
 ])
 
 let count = 0

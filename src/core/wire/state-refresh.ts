@@ -33,23 +33,27 @@ let refused = false
 let wasOvertaken = false
 
 /**
- * Takes the one place for a load. The function it answers gives the place back, and tells whether the load's answer
- * still counts. One that is older than a change of the member's own does not, and the load begins anew; but the first
- * state is never kept waiting, nor is the list of somebody who changes things all the time.
+ * Takes the one place for a load. Call the answer when the site has answered: it gives the place back, and tells whether
+ * what came counts. It does not when it is older than a change of the member's own: then the answer is the load that
+ * brings what is so since. But the first state is never kept waiting, nor is the list of somebody who changes things all
+ * the time.
  */
-export function beginStateLoad(): () => boolean {
+export function beginStateLoad(): () => true | Promise<void> {
   const current = loads.begin()
   const isOvertaken = watchChanges()
   stateLoad.qxStateBusy = true
   refused = false
   return () => {
-    if (!current()) return false
+    if (!current()) return Promise.resolve()
     stateLoad.qxStateBusy = false
-    loadAgainIfAsked()
     const isOld = isOvertaken()
     wasOvertaken = isOld && !wasOvertaken && stateLoad.qxLastStateAt > 0
-    if (isOld) void changesArrived().then(() => current() && kvdQxLoadStateSoon(0))
-    return !wasOvertaken
+    if (!isOld) {
+      loadAgainIfAsked()
+      return true
+    }
+    const next = changesArrived().then(() => (current() ? loadInstead() : undefined))
+    return wasOvertaken ? next : true
   }
 }
 
@@ -86,6 +90,13 @@ function loadAgainIfAsked(): void {
 export function kvdQxLoadStateSoon(delay: number): void {
   clearTimeout(soonTimer)
   soonTimer = window.setTimeout(loadNow, Math.max(0, num(delay)))
+}
+
+/** For all who have asked meanwhile, too. */
+function loadInstead(): Promise<void> {
+  clearTimeout(soonTimer)
+  againAfterLoad = false
+  return loadNow()
 }
 
 async function loadNow(): Promise<void> {
