@@ -394,7 +394,7 @@ describe('a queued file', () => {
     expectFailures()
     const begin = vi.spyOn(IDBDatabase.prototype, 'transaction')
     await kvdQxOfflineMediaPut('media_kept', file())
-    begin.mock.contexts.at(-1)!.close()
+    ;(begin.mock.contexts.at(-1) as IDBDatabase).close()
     begin.mockRestore()
     kvdQxOfflineQueueAdd({ kind: 'media', file_key: 'media_kept', file_name: 'a.webm', client_nonce: 'w' })
     kvdQxScheduleOfflineFlush(0)
