@@ -3,6 +3,7 @@
  * server's next state says the same.
  */
 import { followSends } from '../composer/sending/confirmed-sends.ts'
+import { endsEarly } from '../conversation/history/log-window.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import type { Conversation, Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
@@ -25,7 +26,7 @@ export function installLastWords(): void {
 export function noteLastWords(): void {
   const conversation = conversationById(chat.current)
   // A log that was scrolled far up may have let its end go.
-  if (!conversation || chat.lastId < num(conversation.last?.id)) return
+  if (!conversation || endsEarly() || chat.lastId < num(conversation.last?.id)) return
   const messages = [...chat.msgStore.values()].filter(({ id, deleted_at }) => num(id) > 0 && !num(deleted_at))
   const newest = messages.reduce((one, other) => (num(other.id) > num(one?.id) ? other : one), messages[0])
   if (!newest) return

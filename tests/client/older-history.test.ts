@@ -6,6 +6,7 @@ import {
   kvdQxScheduleAndroidLivePruneV832,
 } from '../../src/conversation/history/phone-app-log.ts'
 import { installLocalHistory } from '../../src/conversation/history/history-connections.ts'
+import { noteLastWords } from '../../src/home/last-words.ts'
 import { endsEarly, installLogWindow, trimLog } from '../../src/conversation/history/log-window.ts'
 import { loadMessages as loadFromSite } from '../../src/conversation/loading/load-messages.ts'
 import { kvdQxRefreshMessageByIdV796 } from '../../src/conversation/loading/message-patches.ts'
@@ -289,6 +290,13 @@ describe('a long log', () => {
     while (endsEarly()) await scrolledTo(page.log.scrollTop + 300)
     expect(shown()).toEqual(some(1, 1001).map(({ id }) => id))
     expect(loadMessages).toHaveBeenCalledWith(false, true)
+  })
+
+  test('says nothing of the last words when its end has gone', () => {
+    const conversation = chat.state!.conversations[0]!
+    conversation.last = message(1000)
+    noteLastWords()
+    expect(conversation.last.id).toBe(1000)
   })
 
   test('has an edit of a message that it has let go when the reader comes down again', async () => {
