@@ -1,5 +1,5 @@
 /** Who moves the log: the newest message stays in view, but never against the member's hand. */
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
@@ -100,6 +100,17 @@ test.each([
   expect(gap()).toBe(after)
 })
 
+test('a glide that the member has stopped is over: what moves the log then is taken for theirs again', async () => {
+  await stand(4000)
+  forceLogBottom(true, true)
+  await vi.waitFor(() => expect(gap()).toBeLessThan(4000))
+  await wheelTo(3000)
+  follower.begins.mockClear()
+  // As the browser's search does.
+  page.log.scrollTop = 100
+  await vi.waitFor(() => expect(follower.begins).toHaveBeenCalled())
+})
+
 test('who has scrolled away is left alone, until they send something', async () => {
   await wheelTo(150)
   expect(logScroll.isHeld).toBe(true)
@@ -126,16 +137,17 @@ test('a picture that loads late is followed', async () => {
   await vi.waitFor(() => expect(gap()).toBe(0))
 })
 
-test('what stands at the lower edge stays there when the log has another height', async () => {
-  page.log.style.height = '200px'
-  await vi.waitFor(() => expect(gap()).toBe(0))
-  await stand(500)
-  for (const height of [100, 300]) {
-    page.log.style.height = `${height}px`
-    await frames()
-    expect(gap()).toBe(500)
-  }
-})
+test.each([0, 130, 500])(
+  'what stands %d px above the end stays at the lower edge of a log that grows and shrinks',
+  async (away) => {
+    await stand(away)
+    for (const height of [100, 300, 200, 400]) {
+      page.log.style.height = `${height}px`
+      await frames()
+      expect(gap()).toBe(away)
+    }
+  },
+)
 
 test.each([
   ['a finger', holdLogUnderFinger],
@@ -145,6 +157,7 @@ test.each([
   for (const away of [0, 500]) {
     await stand(away)
     hold(true)
+    onTestFinished(() => hold(false))
     const before = top()
     for (const line of [30, 0]) {
       Object.assign(page.log.style, { top: `${line}px`, height: `${400 - line}px` })

@@ -77,7 +77,7 @@ export const isOwnScroll = (): boolean => own.glides || isInOwnPlace()
 /** For every scroll, whoever made it. */
 export function noteScroll(): void {
   stood = { conversation: chat.current, top: page.log.scrollTop, gap: kvdQxLogBottomGap() }
-  if (isInOwnPlace() || isAtEnd()) own.glides = false
+  if (logScroll.isByMember || isInOwnPlace() || isAtEnd()) own.glides = false
 }
 
 /** Rows that have grown since, or have come, are not counted. One that glides to its end will be there. */
@@ -85,10 +85,13 @@ export const stoodAtEnd = (): boolean => !own.glides && stoodNearBottom(endPx)
 
 function stoodNearBottom(px: number): boolean {
   const { conversation, top, gap } = stood
-  // The browser tells of a scroll only with the next frame.
-  const hasMoved = !own.glides && Math.abs(page.log.scrollTop - top) > 1
+  // The browser tells of a scroll only with the next frame. One that ends at the end has not led away from it.
+  const hasMoved = !own.glides && !isAtEnd() && Math.abs(page.log.scrollTop - top) > 1
   return conversation === chat.current && gap <= px && !hasMoved
 }
+
+/** How far the browser has scrolled back a log that has grown past its end. */
+export const scrolledBackBy = (): number => (isAtEnd() ? Math.max(0, stood.top - page.log.scrollTop) : 0)
 
 /** The log is that near to its end, or was before the newest rows came. */
 const wasNearBottom = (px: number): boolean => stoodNearBottom(px) || kvdQxIsNearBottom(px)

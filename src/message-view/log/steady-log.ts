@@ -10,6 +10,7 @@ import {
   kvdQxLogBottomGap,
   kvdQxNativeScrollingV733,
   logScroll,
+  scrolledBackBy,
   scrollLogTo,
   scrollToEnd,
   stoodAtEnd,
@@ -86,7 +87,7 @@ export function keepPlaceWhenResized(): void {
     }
     if (keepEnd()) return
     if (isTurned) returnToPlace()
-    else if (isSame) moveAlong(before.height - size.height)
+    else if (isSame) moveAlong(before.height - size.height + scrolledBackBy())
   }
   measure()
   new ResizeObserver(keepPlace).observe(page.log, { box: 'border-box' })
