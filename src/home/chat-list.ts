@@ -78,10 +78,11 @@ export function kvdQxPatchHomePresenceV722(): boolean {
 function paintList(active: readonly Conversation[]): void {
   const list = listElement(homeFolder.open)
   if (!list.hasChildNodes()) beginList(list)
+  const appears = list.parentElement !== page.log
+  if (appears) rowsInReach = screensAhead * rowsOnScreen()
   const most = list === unfinished ? rowsOnScreen() : Infinity
   const listChanged = patchList(list, homeFolder.open ? folderItems(homeFolder.open) : listItems(active.slice(0, most)))
   const stripChanged = kvdChatHomeSyncStrip(list)
-  const appears = list.parentElement !== page.log
   if (appears) showList(list)
   if (appears || listChanged || stripChanged) kvdQxComposerLayoutSyncV780('home-list-safe-reflow')
 }
@@ -108,7 +109,6 @@ function showList(list: HTMLElement): void {
   list.querySelector('.is-opening')?.classList.remove('is-opening')
   page.log.replaceChildren(list)
   page.log.scrollTop = 0
-  rowsInReach = screensAhead * rowsOnScreen()
 }
 
 function listItems(active: readonly Conversation[]): ListItem[] {

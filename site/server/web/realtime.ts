@@ -22,11 +22,13 @@ const silenceMs = 90_000
 const mostHints = 30
 const hintsPerMs = 10_000
 
-/** Hints come from members' clients, so nothing that rings or touches everybody is among them. */
+/**
+ * Hints come from members' clients, so nothing that rings, touches everybody or takes a message from the screen is among
+ * them.
+ */
 const hintedKinds = new Set<unknown>([
   'message',
   'message_edit',
-  'message_delete',
   'reaction',
   'seen',
   'typing_on',

@@ -89,8 +89,8 @@ function album(items: Message[]): MediaGroup {
 
 /**
  * The display list of some messages among all that are loaded: an album is the same however its pictures have arrived.
- * One of several sends ends where words stand between them. Whoever stood in an album that changes is in the list, too. `first`: a whole
- * page that begins here tells everything after.
+ * One of several sends ends where words stand between them. Whoever stood in an album that changes is in the list, too.
+ * `first`: a whole page that begins here tells everything after.
  */
 export function kvdQxIncrementalMediaDisplayV770(
   messages: readonly Message[],

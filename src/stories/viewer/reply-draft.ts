@@ -28,8 +28,10 @@ interface ReplyDraft {
 /** By member and story. */
 const drafts = new Map<string, ReplyDraft>()
 
+const keyOf = (owner: string, { id }: Story): string => `${owner} ${id}`
+
 export function draftFor(owner: string, story: Story): ReplyDraft {
-  const key = `${owner} ${story.id}`
+  const key = keyOf(owner, story)
   const draft = drafts.get(key) ?? { owner, story, text: '', isOnItsWay: false }
   drafts.set(key, draft)
   return draft
@@ -62,6 +64,7 @@ export function leaveDraft(draft: ReplyDraft): void {
   draft.shown = undefined
   const isThere = kvdChatStoryVisible().some(({ id }) => id === draft.story.id)
   if (!isThere && !draft.isOnItsWay) handOver(draft)
+  if (!draft.text && !draft.isOnItsWay) drafts.delete(keyOf(draft.owner, draft.story))
 }
 
 /** Into the message box of the conversation with the author. */
