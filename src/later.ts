@@ -7,6 +7,7 @@ import { installConversationPhotos } from './actions/conversation-photos.ts'
 import { installDeleteSheet } from './actions/delete-sheet.ts'
 import { installMarkerMenu } from './actions/marker-menu.ts'
 import { installMediaViewer } from './actions/media-viewer.ts'
+import { installAccountDeletion } from './account/account-deletion.ts'
 import { installMessageOverlay } from './actions/message-overlay.ts'
 import { installReactionSheet } from './actions/reaction-sheet.ts'
 import { installReactions } from './actions/reactions.ts'
@@ -68,6 +69,7 @@ offerRooms(() =>
     installGiftPicker,
     installGiftPermissions,
     installProfile,
+    installAccountDeletion,
     installLoginDevices,
     installDeviceAudit,
     installAccessCodes,

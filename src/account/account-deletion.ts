@@ -1,10 +1,11 @@
 /** The member leaves the site for good. The server deletes the account, and what it has left on this device goes too. */
 import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
-import { page } from '../core/page.ts'
+import { page, publish } from '../core/page.ts'
 import { leaveFor, markLeaving, sessionHasEnded } from '../core/wire/session-end.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api, kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
+import { waysOut } from './logout.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './local-traces.ts'
 
 const question = (name: string): string =>
@@ -20,8 +21,13 @@ const refusals = new Map([
   ['core_locked', 'Halvo / JX / ZOLK fix fiók, ezt nem törlöm.'],
 ])
 
+export function installAccountDeletion(): void {
+  publish('qxDeleteSelfAccount', qxDeleteSelfAccount)
+  waysOut.kvdPelorixDeleteAccountBtn = qxDeleteSelfAccount
+}
+
 /** Answers false, for the page's own links; after a deletion the page leaves. */
-export async function qxDeleteSelfAccount(event?: Event): Promise<false> {
+async function qxDeleteSelfAccount(event?: Event): Promise<false> {
   event?.preventDefault()
   event?.stopPropagation()
   const answers = { okText: 'Igen, törlöm', cancelText: 'Mégse' }

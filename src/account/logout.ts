@@ -1,6 +1,6 @@
 /**
  * The member logs out. Only the server can end the session: without its word nothing is cleared, and the member stays.
- * What goes from the device stands in local-traces.ts. The button that deletes the account is pressed in the same way.
+ * What goes from the device stands in local-traces.ts.
  */
 import { kvdQxLogoutPayload } from '../core/device/device-identity.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
@@ -8,17 +8,16 @@ import { guardAsync } from '../core/guard.ts'
 import { publish } from '../core/page.ts'
 import { leaveFor, markLeaving, sessionHasEnded } from '../core/wire/session-end.ts'
 import { api } from '../core/wire/transport.ts'
-import { qxDeleteSelfAccount } from './account-deletion.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './local-traces.ts'
 
 const notNow = 'A biztonságos kijelentkezés most nem menthető. Próbáld újra pár másodperc múlva.'
 const broken = 'A kijelentkezés hálózati hiba miatt nem fejeződött be. Próbáld újra.'
 
-const waysOut = { kvdPelorixLogoutBtn: qxLogout, kvdPelorixDeleteAccountBtn: qxDeleteSelfAccount }
+/** By their buttons. The one that deletes the account is pressed in the same way. */
+export const waysOut: Record<string, (click: Event) => Promise<false>> = { kvdPelorixLogoutBtn: qxLogout }
 
 export function installLogout(): void {
   publish('qxLogout', qxLogout)
-  publish('qxDeleteSelfAccount', qxDeleteSelfAccount)
   // Before all others, whatever they do with a press in the menu.
   document.addEventListener('click', press, true)
 }

@@ -4,6 +4,7 @@ import { chat } from '../../src/core/chat.ts'
 import { qxCanPoll } from '../../src/core/wire/poll-permission.ts'
 import { api } from '../../src/core/wire/transport.ts'
 import { page } from '../../src/core/page.ts'
+import { installAccountDeletion } from '../../src/account/account-deletion.ts'
 import { installLogout } from '../../src/account/logout.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 
@@ -22,6 +23,7 @@ test('an account is deleted by who says so, and the page stays until the last wo
   startPage()
   chat.state = sampleState()
   installLogout()
+  installAccountDeletion()
   localStorage.setItem('kvdQxChatDraft:1', 'Szia')
   const button = document.getElementById('kvdPelorixDeleteAccountBtn')!
 
