@@ -86,6 +86,7 @@ export function connectRooms(): void {
     'kvdQxOpenDeletedMarkerMenu',
     'reactMsg',
     'openConversationPhoto',
+    'openMediaGallery',
     'openMediaViewer',
   )
   onAnswer(

@@ -37,6 +37,7 @@ import { installDeviceAudit } from './account/owner-device-audit.ts'
 import { installMemberRemoval } from './account/owner-member-removal.ts'
 import { installProfile } from './account/profile.ts'
 import { installPushBell } from './notify/push-bell.ts'
+import { installMediaGallery } from './message-view/media/media-gallery.ts'
 import { installPushMutes } from './notify/push-mutes.ts'
 import { installPushUpkeep } from './notify/push-upkeep.ts'
 import { installReminders } from './notify/reminder-panel.ts'
@@ -54,6 +55,7 @@ offerRooms(() =>
     installMarkerMenu,
     installReactions,
     installReactionSheet,
+    installMediaGallery,
     installMediaViewer,
     installConversationPhotos,
     installSentList,

@@ -14,7 +14,6 @@ import { page } from '../core/page.ts'
 import { isMediaGroup, type Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { kvdQxDateAdjacentMessageV1 } from '../message-view/times/date-separators.ts'
-import { closeMediaGallery } from '../message-view/media/media-gallery.ts'
 import { kvdQxIncrementalMediaDisplayV770 } from '../message-view/media/media-grouping.ts'
 import { addMessages } from '../message-view/rows/message-row.ts'
 import { rowActions } from '../message-view/rows/row-actions.ts'
@@ -37,7 +36,7 @@ export function showDeletion(conversation: number, ids: readonly number[], marke
  */
 function kvdQxRemoveDeletedRowsLocal(ids: readonly number[]): void {
   rowActions.closeMediaViewer?.()
-  closeMediaGallery()
+  rowActions.closeMediaGallery?.()
   const rows = messageRows().filter((row) => idsOfRow(row).some((id) => ids.includes(num(id))))
   if (!rows[0]) return
   const place = placeBeside(rows[0])

@@ -15,6 +15,7 @@ import {
   waitingPictures,
 } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
+import { installMediaGallery } from '../../src/message-view/media/media-gallery.ts'
 import { installRowGestures } from '../../src/message-view/rows/row-gestures.ts'
 import {
   kvdQxFindMediaGroupContainingId,
@@ -141,6 +142,7 @@ test('the pictures of a send are one album from the beginning, whichever of them
 
 test('six pictures show four, and all in the strip that a tap opens', async () => {
   installRowGestures()
+  installMediaGallery()
   const pictures = [1, 2, 3, 4, 5, 6].map((id) => picture(id))
   const [album] = qxChatGroupMediaMessages(pictures)
   expect(isMediaGroup(album!)).toBe(true)

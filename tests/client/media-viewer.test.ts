@@ -11,6 +11,7 @@ import '../../src/styles.css'
 import '../../src/later.css'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
+import { installMediaGallery } from '../../src/message-view/media/media-gallery.ts'
 import { installRowGestures } from '../../src/message-view/rows/row-gestures.ts'
 import { message, sampleState, site, startPage } from './fixtures.ts'
 
@@ -21,6 +22,7 @@ beforeEach(() => {
   page.panel.classList.remove('home-mode')
   page.log.replaceChildren()
   installRowGestures()
+  installMediaGallery()
   installMediaViewer()
   installConversationPhotos()
 })

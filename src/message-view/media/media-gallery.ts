@@ -13,8 +13,11 @@ let shown: readonly Message[] = []
 
 const part = (name: string): HTMLElement => gallery!.querySelector<HTMLElement>(`.kvdQxMediaGallery${name}`)!
 
-/** Shows the pictures, beginning with one of them. */
-export function openMediaGallery(items: readonly Message[], start = 0): void {
+export function installMediaGallery(): void {
+  Object.assign(rowActions, { openMediaGallery, closeMediaGallery })
+}
+
+function openMediaGallery(items: readonly Message[], start = 0): void {
   if (!items.length) return
   rowActions.closeOverlay?.()
   gallery ??= makeGallery()
@@ -27,7 +30,7 @@ export function openMediaGallery(items: readonly Message[], start = 0): void {
   first?.scrollIntoView({ behavior: 'instant', inline: 'center', block: 'nearest' })
 }
 
-export function closeMediaGallery(): void {
+function closeMediaGallery(): void {
   if (!gallery || gallery.hidden) return
   closeLayer(gallery)
   part('Track').replaceChildren()

@@ -21,6 +21,9 @@ interface RowActions {
   reactMsg(message: number, reaction: string, conversation: number): unknown
   /** Shows a picture among all of the conversation. */
   openConversationPhoto(card: HTMLElement, row: MessageRow): void
+  /** Shows an album's pictures side by side, beginning with one of them. */
+  openMediaGallery(items: readonly Message[], start?: number): void
+  closeMediaGallery(): void
   /** Shows pictures and films large, beginning with one of them. */
   openMediaViewer(items: readonly Media[], index: number): void
   closeMediaViewer(): void

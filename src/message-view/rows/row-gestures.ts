@@ -10,7 +10,6 @@ import { page } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { holdLogUnderFinger } from '../log/member-scroll.ts'
-import { openMediaGallery } from '../media/media-gallery.ts'
 import { replyMsgFromQuoteTarget } from './quotes.ts'
 import { rowActions } from './row-actions.ts'
 import { currentMsgFromRow, isMessageRow, kvdQxMediaGroupActionMessageV752, type MessageRow } from './row-lookup.ts'
@@ -170,7 +169,7 @@ function tap(event: MouseEvent): void {
     rowActions.openConversationPhoto?.(picture, row)
   } else if (grid) {
     consume(event)
-    openMediaGallery(row._mediaItems ?? [], num(on('[data-media-index]')?.dataset.mediaIndex))
+    rowActions.openMediaGallery?.(row._mediaItems ?? [], num(on('[data-media-index]')?.dataset.mediaIndex))
   } else if (pill) {
     react(event, actionMessage(row), pill.dataset.reactPill, row)
   } else if (tool) {
