@@ -4,6 +4,7 @@ import { chat } from '../../src/core/chat.ts'
 import { page, publish } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { installDownloads } from '../../src/message-view/media/downloads.ts'
+import { loadPhotosAgain } from '../../src/message-view/media/broken-photos.ts'
 import { hydrateQxLinkPreviews, installLinkPreviews } from '../../src/message-view/links/link-previews.ts'
 import { kvdQxLogBottomGap } from '../../src/message-view/log/log-scroll.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
@@ -124,10 +125,18 @@ test('a card that grows under a reader leaves the log where it is', async () => 
   expect(kvdQxLogBottomGap()).toBeGreaterThan(900)
 })
 
-test('a picture that does not load makes way for the icon', async () => {
+test('a picture that does not load makes way for the icon, until it is there', async () => {
   installLinkPreviews()
-  addMsg(message(1, { body: `${location.origin}/nincs.png` }), page.log)
-  await vi.waitFor(() => expect(page.log.querySelector('.kvdPelorixPreviewMedia.is-broken')).not.toBeNull())
+  const row = addMsg(message(1, { body: `${location.origin}/nincs.png` }), page.log)
+  const media = row.querySelector('.kvdPelorixPreviewMedia')
+  await vi.waitFor(() => expect(media).toHaveClass('is-broken'))
+  const picture = media!.querySelector('img')!
+  const tries = vi.fn<() => void>()
+  picture.addEventListener('error', tries)
+  loadPhotosAgain()
+  await vi.waitFor(() => expect(tries).toHaveBeenCalledOnce())
+  picture.src = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+  await vi.waitFor(() => expect(media).not.toHaveClass('is-broken'))
 })
 
 test('a file is fetched under the name that its sender gave it', () => {

@@ -138,13 +138,13 @@ function cardContent({ kind, site, title, description, picture, hasPlaySign }: P
 /** Completes the cards of rows that are hydrated, and shows the icon where a picture does not load. */
 export function installLinkPreviews(): void {
   onHydration((scope) => hydrateQxLinkPreviews(scope))
-  const showIcon = ({ target }: Event) => {
+  const showIcon = ({ type, target }: Event) => {
     if (target instanceof Element && target.matches('.kvdPelorixPreviewThumb')) {
-      target.parentElement?.classList.add('is-broken')
+      target.parentElement?.classList.toggle('is-broken', type === 'error')
     }
   }
-  // Errors don't bubble, but they can be caught on their way down.
-  page.log.addEventListener('error', showIcon, true)
+  // Neither event bubbles, but both can be caught on their way down.
+  for (const outcome of ['error', 'load']) page.log.addEventListener(outcome, showIcon, true)
 }
 
 /** The answers of this page's life, by link, the empty ones too. */

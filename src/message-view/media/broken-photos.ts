@@ -1,5 +1,5 @@
 /**
- * Photos, stickers and gifts that did not load. A sign or nothing stands in their place until they are loaded again:
+ * Photos, stickers, gifts and pictures of links that did not load. A sign or nothing stands in their place until they are loaded again:
  * when the network or the page returns, and when their conversation opens.
  */
 import { atMostEvery } from '../../core/clock.ts'
@@ -7,7 +7,8 @@ import { page } from '../../core/page.ts'
 import { followNetwork } from '../../core/wire/network.ts'
 
 const photos =
-  '.kvdPelorixFileImage, .kvdPelorixMediaGroupImg, .kvdChatStickerImage, .kvdQxGiftMini img, .kvdQxGiftMini image'
+  '.kvdPelorixFileImage, .kvdPelorixMediaGroupImg, .kvdChatStickerImage, .kvdPelorixPreviewThumb, ' +
+  '.kvdQxGiftMini img, .kvdQxGiftMini image'
 const betweenTriesMs = 5000
 
 export function installBrokenPhotos(): void {
