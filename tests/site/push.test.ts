@@ -1,4 +1,6 @@
 /** Who is told of messages while their chat is closed, and who is left in peace. */
+import { join } from 'node:path'
+import Libsql from 'libsql'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { claimsIn, decrypt, startPushService, type Browser, type PushService } from './push-service.ts'
 import { startSite, until, type SignedIn, type TestSite } from './server.ts'
@@ -127,6 +129,28 @@ test('what was read on one device goes from the others, once', async () => {
   await read()
   expect(await sendLast()).toHaveLength(2)
   expect(atDesk.pushes.map(({ kind }) => kind)).not.toContain('read')
+
+  // The phone has not seen the release of a new start yet: its worker may take this push for a message.
+  await site.restart(() => {
+    const db = new Libsql(join(site.dataFolder, 'chat.db'))
+    db.exec('UPDATE push_subscriptions SET used_at = used_at - 60')
+    db.close()
+  })
+  const heard = phone.pushes.length
+  const witness = await subscribed(reka)
+  const { conversation_id: aside } = await anna.api('create_private', { target: 'Réka' })
+  await send('Új kiadás')
+  await phone.got(heard + 1)
+  await read()
+  // Pushes go out in their order.
+  await send('most', aside)
+  await witness.got(1)
+  await bence.api('push_subscribe', { sub: phone.sub })
+  await send('Már az új')
+  await phone.got(heard + 2)
+  await read()
+  expect((await phone.got(heard + 3)).slice(heard).map(({ kind }) => kind)).toEqual(['msg', 'msg', 'read'])
+  await reka.api('push_unsubscribe', { endpoint: witness.sub.endpoint })
 })
 
 test('whoever has muted, blocked or left is not told', async () => {

@@ -82,11 +82,23 @@ export function createPushNews(db: Database, presence: Presence, settings: Setti
       for (const { session_id, ...device } of subscriptionsOf(db, caller.id)) {
         const mayShow = told.delete(toldKey(device, conversationId))
         if (!mayShow || session_id === caller.sessionId || device.endpoint.startsWith(showsEveryPush)) continue
+        if (mayHaveOldWorker(db, device)) continue
         delivery.send(device, conversationId, () => readNews(db, caller.id, conversationId))
       }
     },
   }
 }
+
+/**
+ * Nobody has opened the chat there since the start, which may have been that of a new release. Workers of older ones show
+ * every push, so that the phone would ring with an empty notification.
+ */
+const mayHaveOldWorker = (db: Database, { endpoint }: Subscription): boolean =>
+  db.get(
+    'SELECT 1 FROM push_subscriptions WHERE endpoint = ? AND used_at < ?',
+    endpoint,
+    Math.floor(db.openedAt / 1000),
+  ) !== undefined
 
 /** Of devices that are signed in. */
 export const subscriptionsOf = (db: Database, memberId: number): (Subscription & { session_id: number })[] =>
