@@ -15,7 +15,7 @@ import {
   statSync,
   utimesSync,
 } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join, resolve, sep } from 'node:path'
 import { ensurePackages, root } from './setup.mjs'
 
 ensurePackages()
@@ -41,6 +41,9 @@ try {
 
 function backup(folder) {
   if (!existsSync(join(dataFolder, 'chat.db'))) throw new Problem(`Itt nincs mit menteni: ${dataFolder}`)
+  if ((folder + sep).startsWith(dataFolder + sep)) {
+    throw new Problem(`A mentés az adatmappával együtt veszne el: ${folder}. Válassz neki másik helyet.`)
+  }
   mkdirSync(folder, { recursive: true })
   const last = readdirSync(folder)
     .filter((name) => /^\d{4}-\d\d-\d\d_[\d-]+$/.test(name))

@@ -84,6 +84,7 @@ test('each night gives a copy of its own, which brings everything back', async (
   form.set('conversation_id', String(cid))
   form.set('file', new Blob(['jegyzet'], { type: 'text/plain' }), 'jegyzet.txt')
   const { message } = await bence.api('send', form)
+  expect(run(join(site.dataFolder, 'backups'))).toContain('másik helyet')
   expect(run(backups)).toContain(backups)
   await send(bence, cid, 'Második nap')
   // Copies are named after the second.
