@@ -45,8 +45,8 @@ export const receivePush = (value: unknown): Promise<void> => afterLastPush(() =
 async function showPush(push: Push): Promise<void> {
   for (const window of await siteWindows()) window.postMessage({ type: 'KVD_QXCHAT_LIST_CHANGED' })
   if ((await memory()).nativeOnly) return
-  if (push.kind === 'read') return closeSoon(push)
-  if (push.kind === 'call') await showCall(push)
+  if (push.kind === 'read') closeSoon(push)
+  else if (push.kind === 'call') await showCall(push)
   else if (!(await isOnScreen(push.conversation_id))) await showMessage(push)
   await setBadge(push.unread)
 }
@@ -90,20 +90,24 @@ async function isOnScreen(conversation: number): Promise<boolean> {
 /** Browsers look whether something is shown once a push is through, and else show a sentence of their own. */
 const lookedMs = 5000
 
-function closeSoon({ conversation_id, message_id, unread }: Push): void {
-  setTimeout(() => void guardAsync(() => clearNotifications(conversation_id, message_id, unread)), lookedMs)
+function closeSoon({ conversation_id, message_id }: Push): void {
+  setTimeout(() => void guardAsync(() => closeRead(conversation_id, message_id)), lookedMs)
 }
 
 const closedByReading = new Set(['msg', 'web_notify', 'reaction', 'local'])
 
+export async function clearNotifications(conversation: number): Promise<void> {
+  await closeRead(conversation)
+  await setBadge(0)
+}
+
 /** `upTo`: the newest message that has been read. */
-export async function clearNotifications(conversation: number, upTo = Infinity, unread = 0): Promise<void> {
+async function closeRead(conversation: number, upTo = Infinity): Promise<void> {
   for (const notification of await worker.registration.getNotifications()) {
     const { kind, conversation_id, message_id } = notification.data ?? {}
     const isRead = num(conversation_id) === conversation && num(message_id) <= upTo
     if (isRead && closedByReading.has(kind || 'msg')) notification.close()
   }
-  await setBadge(unread)
 }
 
 /** The number on the app's icon, where the platform has one. */
