@@ -41,11 +41,15 @@ export async function kvdQxArchiveGetMetaV741(conversation: number): Promise<Thr
   return guardAsync(read)
 }
 
-/** The newest messages below an id, or the newest of all for none. */
+/**
+ * The newest messages below an id, or the newest of all for none. Whoever knows with which message the page probably
+ * begins has it sooner; 1 stands for a conversation that is probably short.
+ */
 export async function kvdQxArchiveReadPageV2(
   conversation: number,
   before = 0,
   limit = KVD_QXCHAT_CACHE_DRAIN_BATCH_V763,
+  probablyFrom = 0,
 ): Promise<ArchivePage> {
   const owner = kvdQxArchiveOwnerV741()
   const cid = num(conversation)
@@ -56,12 +60,27 @@ export async function kvdQxArchiveReadPageV2(
   const page = await guardAsync(() =>
     inArchive('readonly', isAllowed, async ({ messages, threads }) => {
       const record = readRecord(threads, owner, cid)
-      const rows = await readNewest(messages, rowsOf(owner, cid, 0, before > 1 ? before - 1 : Infinity), size)
+      const rangeFrom = (first: number) => rowsOf(owner, cid, first, before > 1 ? before - 1 : Infinity)
+      const rows =
+        (probablyFrom && (await readFrom(messages, rangeFrom(probablyFrom), size, probablyFrom === 1))) ||
+        (await readNewest(messages, rangeFrom(0), size))
       return { rows, meta: await record }
     }),
   )
   if (!page || !isAllowed()) return { rows: [] }
   return { ...page, rows: kvdQxApplyDeleteTombstonesToMessages(page.rows.map(asMessage)) }
+}
+
+/** The last rows of a range, if it has a page of them, or is all there is; undefined when there are far more. */
+async function readFrom(
+  messages: IDBObjectStore,
+  range: IDBKeyRange,
+  size: number,
+  isAll: boolean,
+): Promise<ArchiveRow[] | undefined> {
+  const most = 2 * size
+  const rows = await answerOf<ArchiveRow[]>(messages.getAll(range, most))
+  return rows.length < most && (isAll || rows.length >= size) ? rows.slice(-size) : undefined
 }
 
 /** A walk back over keys finds where the page begins; its rows then come in one answer. */

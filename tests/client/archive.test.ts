@@ -58,6 +58,15 @@ describe('pages', () => {
     expect(await kvdQxArchiveGetMetaV741(1)).toMatchObject({ minId: 1, maxId: 600, complete: 0 })
   })
 
+  test.each([0, 1, 105, 390, 405, 480, 900])(
+    'are the same, however good the guess where they begin: %i',
+    async (guess) => {
+      await put(upTo(100, 500))
+      const { rows } = await kvdQxArchiveReadPageV2(1, 0, 96, guess)
+      expect(rows.map(({ id }) => id)).toEqual(upTo(405, 500).map(({ id }) => id))
+    },
+  )
+
   test('belong to one member', async () => {
     await put(messages(1, 2))
     const owner = me()

@@ -56,8 +56,12 @@ const mayPaint = (conversation: number): boolean =>
 /** What the device has is older than what came meanwhile, for example with an event. */
 const serverHasAnswered = (conversation: number): boolean => kvdQxThreadHistoryPositionV1(conversation) !== undefined
 
-const readNewest = (conversation: number): Promise<ArchivePage> =>
-  kvdQxArchiveReadPageV2(conversation, 0, firstRowCount())
+function readNewest(conversation: number): Promise<ArchivePage> {
+  const count = firstRowCount()
+  const cached = qxReadMsgCache(conversation)
+  const probablyFrom = cached.length ? num(cached.at(-count)?.id) || 1 : 0
+  return kvdQxArchiveReadPageV2(conversation, 0, count, probablyFrom)
+}
 
 let ahead: { conversation: number; since: number; page: Promise<ArchivePage | undefined> } | undefined
 const longestTapMs = 1000
