@@ -15,6 +15,7 @@ import { kvdQxPrepareForBackgroundV708 } from '../../src/live/background.ts'
 import { kvdQxArmDeleteCritical } from '../../src/core/wire/poll-permission.ts'
 import type { Message } from '../../src/core/records.ts'
 import { afterScroll, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log/log-scroll.ts'
+import { holdLogUnderFinger } from '../../src/message-view/log/member-scroll.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
@@ -146,6 +147,22 @@ describe('new messages', () => {
     const rest = asked().slice(1)
     expect(rest.map(({ after }) => after)).toEqual(['400', '400', '800'])
     for (const fields of rest) expect(fields).toMatchObject({ snapshot_ceiling: '990', mark_read: '0' })
+  })
+
+  test('of an opening take nobody from the row under their finger', async () => {
+    add(...some(1, 20))
+    await loadMessages(false, true, firstLoad)
+    await frames()
+    add(...some(21, 60))
+    site.answer('messages', (request) => ({ ...answerAsSite(request), first_unread_id: 21 }))
+    const top = () => page.log.querySelector('[data-mid="20"]')!.getBoundingClientRect().top
+    const before = top()
+    holdLogUnderFinger(true)
+    await loadMessages(false, true, firstLoad)
+    await frames()
+    expect(shown()).toContain(60)
+    expect(top()).toBe(before)
+    holdLogUnderFinger(false)
   })
 
   test('leave the log short for whoever follows them for hours', async () => {

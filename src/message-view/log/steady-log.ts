@@ -17,8 +17,8 @@ import {
 } from './log-scroll.ts'
 import { kvdQxRowByMid, messageRows } from '../rows/row-lookup.ts'
 
-/** The member has scrolled by hand and reads further up: nothing takes them elsewhere. */
-export const memberHoldsLog = (): boolean => logScroll.isByMember || logScroll.isHeld
+/** The member scrolls, presses a row, or has scrolled up and reads there: nothing takes them elsewhere. */
+export const memberHoldsLog = (): boolean => kvdQxNativeScrollingV733() || logScroll.isHeld
 
 /**
  * For whoever changes rows: call the answer afterwards. A log at its end is then there again; else a message's row, or
