@@ -227,5 +227,6 @@ test("nobody reads, marks or changes in others' conversations", async () => {
   const own = (await reka.api('create_self', {})).conversation.id
   expect((await reka.api('seen_status', { conversation_id: own, ids: id })).seen).toEqual({})
   await reka.api('delivery_ack', { recipient: 'réka', receipts: [{ conversation_id: own, message_id: id }] })
-  expect((await load(cid)).messages).toMatchObject([{ id, body: 'titok', delivered: [], reactions: {} }])
+  const { messages } = await bence.api('messages', { conversation_id: cid })
+  expect(messages).toMatchObject([{ id, body: 'titok', seen: [], delivered: [], reactions: {} }])
 })

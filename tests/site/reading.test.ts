@@ -46,14 +46,16 @@ test('the status of a message names everybody, also when that is nobody any more
   await bence.api('react', { message_id: id, reaction: 'heart', conversation_id: cid })
   const opening = await anna.api('messages', { conversation_id: cid, lean: 1, open_anchor: 1, content_sync: 1 })
   expect(opening.messages[0]).toMatchObject({ id, seen: known.seen[id], reactions: known.reactions[id] })
-  // So has a page for the archive; only authors are shown who has read a message.
-  for (const [member, seen] of [
-    [anna, known.seen[id]],
-    [bence, undefined],
-  ] as const) {
-    const page = await member.api('messages', { conversation_id: cid, archive_sync: 1 })
-    expect(page.messages[0]).toMatchObject({ id, reactions: known.reactions[id] })
-    expect(page.messages[0].seen).toEqual(seen)
+  // So has every other page; only authors are shown who has read a message.
+  for (const archive_sync of [0, 1]) {
+    for (const [member, seen] of [
+      [anna, known.seen[id]],
+      [bence, undefined],
+    ] as const) {
+      const page = await member.api('messages', { conversation_id: cid, archive_sync })
+      expect(page.messages[0]).toMatchObject({ id, reactions: known.reactions[id] })
+      expect(page.messages[0].seen).toEqual(seen)
+    }
   }
 })
 

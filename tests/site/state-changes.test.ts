@@ -91,14 +91,10 @@ test('changes put into the state that a client has are the whole state, whatever
   expect((await follow(state)).answer).not.toHaveProperty('profiles')
 })
 
-/** Who has seen and got a message is told to its sender alone. Of the order of the list the first test knows. */
+/** Its sender alone hears who has seen a message. Of the order of the list the first test knows. */
 function toldToAll(state: Answer): Answer {
   const { conversations, ...rest } = content(state)
-  const rows = conversations.map((row: Answer) => {
-    const isOwn = row.last?.sender === rest.me
-    const last = row.last && { ...row.last, ...(!isOwn && { seen: [], delivered: [] }) }
-    return { ...row, last, seen: last?.seen, message_change_key: '' }
-  })
+  const rows = conversations.map((row: Answer) => ({ ...row, message_change_key: '' }))
   return { ...rest, conversations: rows.sort((a: Answer, b: Answer) => a.id - b.id) }
 }
 

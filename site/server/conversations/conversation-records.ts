@@ -143,7 +143,7 @@ function lastMessages(site: Site, memberId: number, ids: string): Map<number, Me
     ids,
     memberId,
   )
-  return new Map(messageRecords(site, rows).map((message) => [message.conversation_id, message]))
+  return new Map(messageRecords(site, rows, { reader: memberId }).map((message) => [message.conversation_id, message]))
 }
 
 const unreadCounts = (db: Database, memberId: number, ids: string): Map<number, number> =>

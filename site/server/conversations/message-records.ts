@@ -3,6 +3,7 @@ import type { Database, Row } from '../ground/database.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer } from '../ground/subject.ts'
 import { memberNames } from '../members/members.ts'
+import { siteIds } from '../members/site-accounts.ts'
 
 export interface MessageRecord extends Answer {
   id: number
@@ -20,9 +21,14 @@ export const fileAddress = (storedName: string): string => (storedName ? uploadA
 
 /**
  * `lean` leaves out who saw, got and liked each message: an absent list means "as before" to a client, an empty one
- * means "nobody".
+ * means "nobody". `reader`: who gets the records. Only their own messages and the website's say who saw and got them:
+ * nobody is shown that of others, and in a large group it would be most of the answer.
  */
-export function messageRecords({ db }: Pick<Site, 'db'>, rows: Row[], { lean = false } = {}): MessageRecord[] {
+export function messageRecords(
+  { db }: Pick<Site, 'db'>,
+  rows: Row[],
+  { lean = false, reader = 0 } = {},
+): MessageRecord[] {
   if (!rows.length) return []
   const names = memberNames(db)
   const quotedIds = rows.map((row) => row.reply_to).filter(Boolean)
@@ -30,8 +36,11 @@ export function messageRecords({ db }: Pick<Site, 'db'>, rows: Row[], { lean = f
     db.all(`SELECT * FROM messages WHERE id ${among}`, JSON.stringify(quotedIds)).map((row) => [row.id, row]),
   )
   const ids = lean ? [] : rows.map((row) => row.id)
-  const seen = seenOf(db, ids, names)
-  const delivered = deliveredOf(db, ids, seen, names)
+  const tellsReaders = (row: Row) =>
+    !lean && (!reader || row.sender_id === reader || row.sender_id === siteIds.Weboldal)
+  const withReaders = rows.filter(tellsReaders).map((row) => row.id)
+  const seen = seenOf(db, withReaders, names)
+  const delivered = deliveredOf(db, withReaders, seen, names)
   const reactions = reactionsOf(db, [...ids, ...quotedIds], names)
 
   // Null where something was answered that is gone: clients drop the copy that they have.
@@ -58,8 +67,8 @@ export function messageRecords({ db }: Pick<Site, 'db'>, rows: Row[], { lean = f
     link_site: row.link_site,
     source_device: row.source_device,
     client_nonce: row.client_nonce ?? '',
-    seen: lean ? undefined : (seen.get(row.id) ?? []),
-    delivered: lean ? undefined : (delivered.get(row.id) ?? []),
+    seen: tellsReaders(row) ? (seen.get(row.id) ?? []) : undefined,
+    delivered: tellsReaders(row) ? (delivered.get(row.id) ?? []) : undefined,
     reactions: lean ? undefined : (reactions.get(row.id) ?? {}),
     ...contentOf(row, names),
   }))

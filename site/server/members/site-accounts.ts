@@ -2,16 +2,16 @@
 import type { Database } from '../ground/database.ts'
 
 /** Below every member's id, so that none counts as one who joined later. */
-const ids = { Pelorix: -1, Weboldal: -2 }
+export const siteIds = { Pelorix: -1, Weboldal: -2 }
 
 /** Made when it first speaks. No name that somebody types has capitals as a key, and no password fits an empty hash. */
-export function openSiteAccount(db: Database, name: keyof typeof ids): number {
+export function openSiteAccount(db: Database, name: keyof typeof siteIds): number {
   db.run(
     `INSERT OR IGNORE INTO members (id, name, name_key, password, display_name, created_at) VALUES (?, ?, ?, '', ?, 0)`,
-    ids[name],
+    siteIds[name],
     name,
     name,
     name,
   )
-  return ids[name]
+  return siteIds[name]
 }

@@ -135,7 +135,7 @@ function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Requ
   const marksRead = fromClient && flag(fields, 'mark_read') && !isArchive
   const newlyRead = marksRead ? markRead(site, caller, place) : 0
 
-  const messages = messageRecords(site, page.rows, { lean: lean || isArchive })
+  const messages = messageRecords(site, page.rows, { lean: lean || isArchive, reader: caller.id })
   if (isArchive || (lean && isOpening)) addShownMarks(site, messages, place, isOpening ? firstUnread : undefined)
   for (const message of messages) message.was_unread_for_me = wasUnread.has(message.id) ? 1 : 0
   const newest = lastMessageId(db, place)
