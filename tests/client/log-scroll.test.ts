@@ -160,6 +160,8 @@ test.each([
     onTestFinished(() => hold(false))
     const before = top()
     for (const line of [30, 0]) {
+      // What comes meanwhile waits below.
+      if (!line) addMsg(message(101))
       Object.assign(page.log.style, { top: `${line}px`, height: `${400 - line}px` })
       await frames()
       expect(top()).toBe(before)

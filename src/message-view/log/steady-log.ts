@@ -82,8 +82,8 @@ export function keepPlaceWhenResized(): void {
     const isSame = before.conversation === chat.current && !isTurned
     if (logScroll.isUnderMenu || logScroll.isUnderFinger) {
       // The menu brings its row along, but not when the header above has another number of lines.
-      if (!isSame || size.top === before.top) return
-      return stoodAtEnd() ? scrollToEnd() : moveAlong(size.top - before.top)
+      if (isSame && size.top !== before.top) moveAlong(size.top - before.top + scrolledBackBy())
+      return
     }
     if (keepEnd()) return
     if (isTurned) returnToPlace()
