@@ -65,7 +65,7 @@ function presenceHtml(isOnline: boolean): Markup {
   const cut = availability.lastIndexOf(' · ')
   const [name, label] = cut < 0 ? [availability] : [availability.slice(0, cut), availability.slice(cut + 3)]
   return html`${dot}<span class="kvdPelorixHeaderLastSeen${isOnline && ' is-online-now'}" title="${availability}"
-      ><span>${name}</span>${label && ` · ${label}`}</span
+      ><span>${name}${label && ' · '}</span>${label}</span
     >`
 }
 

@@ -69,7 +69,7 @@ test('who goes right after a look at who is there is missed once more, and soon'
   open(privateWith('Kati · anya', 4))
   site.answer('presence_overview', { ok: true, online: { 'Kati · anya': now() }, last_seen: {}, server: now() })
   await loadPresenceFastVRoot(true)
-  expect(page.roomStatus!.querySelector('.kvdPelorixHeaderLastSeen > span')!.textContent).toBe('Kati · anya')
+  expect(page.roomStatus!.querySelector('.kvdPelorixHeaderLastSeen > span')!.textContent).toBe('Kati · anya · ')
   site.answer('presence_overview', { ok: true, online: {}, last_seen: {}, server: now() })
   for (let event = 0; event < 3; event++) await loadPresenceFastVRoot(true)
   await vi.advanceTimersByTimeAsync(1300)
