@@ -23,8 +23,8 @@ const { default: Libsql } = await import('libsql')
 
 const dataFolder = resolve(root, process.env.CHAT_DATA || 'data')
 const now = new Date().toLocaleString('sv-SE').replace(' ', '_').replaceAll(':', '-')
-/** Of this run of the server, and what a restored copy has replaced. */
-const passing = /^(chat\.db.*|server\.lock|temporary|restoring|replaced-.*)$/
+/** Of this run of the server, of the disk, and what a restored copy has replaced. */
+const passing = /^(chat\.db.*|server\.lock|temporary|lost\+found|restoring|replaced-.*)$/
 
 /** For whoever runs the command, without the place in the program. */
 class Problem extends Error {}
@@ -76,7 +76,7 @@ function restore(copy) {
   copyFiles(copy, restoring, { owner })
   copyDatabase(join(copy, 'chat.db'), join(restoring, 'chat.db'), { owner })
   makeFolder(replaced, owner)
-  const stays = /^(server\.lock|restoring|replaced-.*)$/
+  const stays = /^(server\.lock|lost\+found|restoring|replaced-.*)$/
   for (const name of readdirSync(dataFolder)) {
     if (!stays.test(name)) renameSync(join(dataFolder, name), join(replaced, name))
   }

@@ -7,11 +7,14 @@ import { WrongSetting } from './settings.ts'
 const openToOthers = 0o077
 /** Of folders that everybody shares, such as /tmp. */
 const sticky = 0o1000
+/** Lies in the folder when that is a disk of its own, and belongs to the system. */
+const ofDisk = 'lost+found'
 
 export function openDataFolder(folder: string): void {
   try {
     mkdirSync(folder, { recursive: true })
-    for (const name of ['', ...readdirSync(folder)]) accessSync(join(folder, name), constants.R_OK | constants.W_OK)
+    const names = readdirSync(folder).filter((name) => name !== ofDisk)
+    for (const name of ['', ...names]) accessSync(join(folder, name), constants.R_OK | constants.W_OK)
   } catch (failure) {
     const { code, path } = failure as NodeJS.ErrnoException
     throw new WrongSetting(`Az adatmappa nem használható: ${path} (${code}). A chat csak ott indul el, ahol írhat.`)
