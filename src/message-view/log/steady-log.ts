@@ -53,7 +53,7 @@ let restTimer = 0
 let size = { conversation: 0, width: 0, height: 0, top: 0 }
 
 /** The log has another width, and its rows are not yet back in their place. */
-export const isLogTurning = (): boolean => page.log.offsetWidth !== size.width
+export const isLogTurning = (): boolean => size.width > 0 && page.log.offsetWidth !== size.width
 
 /** For every scroll. */
 export function notePlaceSoon(): void {
@@ -89,7 +89,7 @@ export function keepPlaceWhenResized(): void {
     if (isTurned) returnToPlace()
     else if (isSame) moveAlong(before.height - size.height + scrolledBackBy())
   }
-  measure()
+  // It tells of the first frame's size, too: to measure now would have the browser lay out a page that is still empty.
   new ResizeObserver(keepPlace).observe(page.log, { box: 'border-box' })
 }
 
