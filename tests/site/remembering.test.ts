@@ -261,11 +261,13 @@ test("a page whose member is no longer the one signed in becomes the new one's, 
   const other = await reka.newTab()
   await other.visit()
   await other.message('Csak neked').waitFor()
-  await reka.endSession()
+  // The first tab sleeps meanwhile: awake it may see the session end, and leave for the login.
+  await reka.page.route('**/*', (request) => request.abort())
   await other.visit('?force_login=1')
   await other.logIn('titok', 'Anna')
   await other.row('Ketten').waitFor()
 
+  await reka.page.unroute('**/*')
   await reka.page.evaluate(() => dispatchEvent(new Event('focus')))
   await reka.page.locator('[data-admin-name="Anna"]').waitFor()
   await reka.row('Ketten').waitFor()
