@@ -42,6 +42,8 @@ test('the status of a message names everybody, also when that is nobody any more
   const { messages } = await anna.api('messages', { conversation_id: cid, before: id + 1, limit: 1, lean: 1 })
   expect(messages[0]).toMatchObject({ id, body: 'Jön valaki?' })
   for (const field of ['seen', 'delivered', 'reactions']) expect(messages[0]).not.toHaveProperty(field)
+  // Nobody is shown who has read the messages of others.
+  expect(await status([id], reka)).toMatchObject({ seen: { [id]: [] }, delivered: { [id]: [] } })
   // An opening has what stands under messages, so that nothing moves them later.
   await bence.api('react', { message_id: id, reaction: 'heart', conversation_id: cid })
   const opening = await anna.api('messages', { conversation_id: cid, lean: 1, open_anchor: 1, content_sync: 1 })
@@ -123,7 +125,8 @@ test('deliveries are noted once, for messages of others, and told to their sende
   const receipts = [mine, hers, hers, 999_999].map((message_id) => ({ conversation_id: cid, message_id }))
   for (const _ of [1, 2])
     expect(await bence.api('delivery_ack', { recipient: 'bence', receipts })).toEqual({ ok: true })
-  expect((await status([mine, hers])).delivered).toEqual({ [mine]: [], [hers]: [{ name: 'Bence' }] })
+  expect((await status([mine], bence)).delivered).toEqual({ [mine]: [] })
+  expect((await status([hers])).delivered).toEqual({ [hers]: [{ name: 'Bence' }] })
   await write('vége')
   for (const socket of [author, outsider]) await socket.next('message')
   expect(author.events.filter(({ kind }) => kind === 'seen')).toHaveLength(1)

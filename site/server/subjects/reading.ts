@@ -3,6 +3,7 @@ import { placeOf, statusChanged } from '../conversations/conversation-access.ts'
 import { idsStillThere, stillThere } from '../conversations/message-access.ts'
 import { deliveredOf, reactionsOf, seenOf } from '../conversations/message-records.ts'
 import { firstUnreadId, markRead, unreadCount } from '../conversations/read-marks.ts'
+import type { Database } from '../ground/database.ts'
 import { flag, has, int, ints, list, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
@@ -37,13 +38,17 @@ export const reading: Subject = {
   },
 
   reads: {
-    /** Every message that was asked for and that the member has is in all three maps: an empty entry says "nobody". */
+    /**
+     * Every message that was asked for and that the member has is in all three maps: an empty entry says "nobody", or
+     * stands at somebody else's message, of which nobody is shown who has read it.
+     */
     seen_status(site, { caller, fields }) {
       const place = placeOf(site, caller, int(fields, 'conversation_id'))
       const asked = text(fields, 'ids').split(',').map(Number).filter(Number.isSafeInteger).slice(0, mostAsked)
       const ids = idsStillThere(site.db, place, asked)
-      const seen = seenOf(site.db, ids)
-      const delivered = deliveredOf(site.db, ids, seen)
+      const withReaders = place.type === 'common' ? ids : ownAmong(site.db, caller.id, ids)
+      const seen = seenOf(site.db, withReaders)
+      const delivered = deliveredOf(site.db, withReaders, seen)
       const reactions = reactionsOf(site.db, ids)
       return {
         conversation_id: place.id,
@@ -54,6 +59,15 @@ export const reading: Subject = {
     },
   },
 }
+
+const ownAmong = (db: Database, memberId: number, ids: number[]): number[] =>
+  db
+    .all(
+      'SELECT id FROM messages WHERE id IN (SELECT value FROM json_each(?)) AND sender_id = ?',
+      JSON.stringify(ids),
+      memberId,
+    )
+    .map(({ id }) => id)
 
 /**
  * Devices acknowledge whatever they load, old history too. It is news only of messages that their member has not been
