@@ -24,6 +24,7 @@ export async function* growthRows({ buildFolder, visit }, times) {
   try {
     yield* readingRows(site)
     yield* archiveRows(site, times)
+    yield* editRows(site, times)
     yield* noticeRows(site)
     yield* stateRows(site, times)
     yield* arrivalRows(site, times)
@@ -136,6 +137,27 @@ async function* archiveRows(site, times) {
       site.ask(site.ordinary[0], 'messages', { conversation_id: site.largeGroup, limit: 320, archive_sync: 1 })
     const { held: ms, result } = await heldBy(site, load, 0)
     size.needs.push(result.bytes / 1000)
+    held.needs.push(ms)
+  }
+  yield size
+  yield held
+}
+
+async function* editRows(site, times) {
+  const size = { what: 'After an edit in a large group each open device loads', unit: ' kB', needs: [], goal: 50 }
+  const held = { what: '… the site is held', needs: [], goal: 20 }
+  const [member] = site.ordinary
+  const group = { conversation_id: site.largeGroup }
+  const { answer } = await site.ask(member, 'messages', { ...group, limit: 80, lean: 1 })
+  const ids = answer.messages.map(({ id }) => id)
+  const page = { ...group, content_sync: 1, after: ids.at(-1), content_floor: ids[0] }
+  for (let run = 0; run < times; run++) {
+    const load = async () => [
+      await site.ask(member, 'messages', page),
+      await site.ask(member, 'seen_status', { ...group, ids: ids.join() }),
+    ]
+    const { held: ms, result } = await heldBy(site, load, 0)
+    size.needs.push(result.reduce((sum, { length }) => sum + length, 0) / 1000)
     held.needs.push(ms)
   }
   yield size
