@@ -179,6 +179,8 @@ test('a device without room still keeps what waits to be sent', async () => {
   await anna.openConversation('Tele')
   await anna.message('60. üzenet').waitFor()
   await anna.goOffline()
+  // Its copy of the conversation is what the client can do without.
+  await anna.page.waitForFunction(() => Object.keys(localStorage).some((key) => key.startsWith('kvdQxChatMsgCache')))
   await anna.page.evaluate(fillStorage)
   const text = 'hosszú '.repeat(150).trim()
   await anna.write(text)
