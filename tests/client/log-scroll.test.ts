@@ -1,6 +1,7 @@
 /** Who moves the log: the newest message stays in view, but never against the member's hand. */
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
+import { chat } from '../../src/core/chat.ts'
 import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
@@ -148,6 +149,17 @@ test.each([0, 130, 500])(
     }
   },
 )
+
+test('so it does in a conversation that was opened from another one', async () => {
+  await frames()
+  chat.current = 2
+  kvdQxResetNativeScrollForConversationOpenV739()
+  await stand(500)
+  await wait(200)
+  page.log.style.height = '200px'
+  await frames()
+  expect(gap()).toBe(500)
+})
 
 test.each([
   ['a finger', holdLogUnderFinger],

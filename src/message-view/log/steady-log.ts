@@ -67,6 +67,8 @@ function notePlace(): void {
   const row = messageRows().find((each) => each.getBoundingClientRect().bottom > top)
   const box = row?.getBoundingClientRect()
   place = box && { mid: row!.dataset.mid, above: (top - box.top) / box.height }
+  // One that was opened from another finds the log with the size that it has.
+  size.conversation = chat.current
 }
 
 /**

@@ -1,6 +1,6 @@
 /**
- * Photos, stickers, gifts and pictures of links that did not load. A sign or nothing stands in their place until they are loaded again:
- * when the network or the page returns, and when their conversation opens.
+ * Photos, stickers, gifts and pictures of links that did not load. A sign or nothing stands in their place until they
+ * are loaded again: when the network or the page returns, and when their conversation opens.
  */
 import { atMostEvery } from '../../core/clock.ts'
 import { page } from '../../core/page.ts'
