@@ -25,7 +25,8 @@ import {
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/log/opening-scroll.ts'
 import { kvdQxRowByMid } from '../../src/message-view/rows/row-lookup.ts'
-import { message, openFirstConversation, startPage } from './fixtures.ts'
+import { refreshSeenStatusFast } from '../../src/message-view/status/status-polling.ts'
+import { message, openFirstConversation, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 const follower = {
@@ -265,6 +266,20 @@ test.each([100, 1000])(
     expect(gap()).toBe(up + 550)
   },
 )
+
+test('whoever has scrolled up sees the reactions of today there', async () => {
+  site.answer('seen_status', ({ query }) => {
+    const isAsked = query.get('ids')!.split(',').includes('5')
+    return { ok: true, seen: {}, reactions: isAsked ? { 5: { Bence: 'heart' } } : {} }
+  })
+  await refreshSeenStatusFast(true)
+  await wheelTo(4600)
+  await vi.waitFor(() => expect(kvdQxRowByMid(5)!.querySelector('[data-react-pill="heart"]')).not.toBeNull())
+  // The newest are known.
+  await wheelTo(0)
+  await wait(300)
+  expect(site.asked('seen_status')).toHaveLength(2)
+})
 
 test('a tap is no scroll, but a scroll may begin on a picture', async () => {
   await stand(300)

@@ -7,7 +7,6 @@ import { hydration, kvdQxHydrateNewMessagesOnly, putOffHydrationWhile } from '..
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
-import { isWebNotifyConversation } from '../../core/model/conversations.ts'
 import { page } from '../../core/page.ts'
 import {
   afterScroll,
@@ -22,7 +21,7 @@ import {
   logScroll,
   noteScroll,
 } from './log-scroll.ts'
-import { refreshSeenStatusFast } from '../status/status-polling.ts'
+import { refreshSeenStatusFast, seesOldStatuses } from '../status/status-polling.ts'
 import { isLogTurning, keepPlaceWhenResized, notePlaceSoon } from './steady-log.ts'
 import { kvdQxCancelUnreadMediaAnchorV752 } from './unread-anchor.ts'
 import { sinceMs } from '../../core/clock.ts'
@@ -242,8 +241,7 @@ async function kvdQxFlushDeferredAfterScrollV737(): Promise<void> {
   if (conversation !== chat.current) return
   if (owed.bottomOf === conversation) forceLogBottom(false, true)
   scroll.tell((follower) => follower.rests?.(conversation))
-  // The readers of the website's notices are asked for as they come on screen.
-  if (owed.seen || isWebNotifyConversation(chat.currentConv)) void refreshSeenStatusFast(true)
+  if (owed.seen || seesOldStatuses()) void refreshSeenStatusFast(true)
   if (!hydration.kvdQxDeferredHydrateV737) return
   hydration.kvdQxDeferredHydrateV737 = false
   kvdQxHydrateNewMessagesOnly()

@@ -37,6 +37,8 @@ interface Statuses {
 const unanswered = new Set<number>()
 export const lacksStatuses = (conversation: number): boolean => unanswered.has(conversation)
 
+/** What was asked about last. */
+let asked = new Set<number>()
 let isAsking = false
 /** Something has changed since the running request was sent. */
 let askAgain = false
@@ -64,6 +66,7 @@ export async function refreshSeenStatusFast(force = false): Promise<void> {
   if (!force && sinceMs(askedAt) < shortestPauseMs) return
   const ids = statusIds()
   if (!ids.length) return
+  asked = new Set(ids)
   isAsking = true
   unanswered.add(conversation)
   askAgain = false
@@ -82,17 +85,30 @@ export async function refreshSeenStatusFast(force = false): Promise<void> {
 }
 
 /**
- * The newest messages of the log and those that they quote; when these are too many, the quoted and the newest stay. Of
- * an own album all pictures count: it has arrived when each of them has. The website's notices have hundreds of readers
- * each: there only what is on screen counts.
+ * Whoever has scrolled up may see messages as the device has kept them, with the reactions of that time. Of the website's
+ * notices only those on screen are ever asked about.
+ */
+export const seesOldStatuses = (): boolean =>
+  isWebNotifyConversation(chat.currentConv) ||
+  rowsOnScreen().some((row) => {
+    const id = kvdQxRowStatusMessageIdV752(row, 'reaction')
+    return id > 0 && !asked.has(id)
+  })
+
+/**
+ * The newest messages of the log, what is on screen, and what the newest quote; when these are too many, the last ones
+ * stay. Of an own album all pictures count: it has arrived when each of them has. The website's notices have hundreds of
+ * readers each: there only what is on screen counts.
  */
 function statusIds(): number[] {
   const everybodys = isWebNotifyConversation(chat.currentConv)
-  const rows = everybodys ? rowsOnScreen() : kvdQxRecentMessageRowsV737(mostIds)
-  const shown = rows.flatMap((row) => idsOf(row, everybodys || row.classList.contains('mine')))
+  const idsOfRows = (rows: MessageRow[]) =>
+    rows.flatMap((row) => idsOf(row, everybodys || row.classList.contains('mine')))
+  const onScreen = rowsOnScreen()
+  const rows = everybodys ? onScreen : kvdQxRecentMessageRowsV737(mostIds)
   const quoted = rows.map((row) => num(row.querySelector<HTMLElement>('.kvdPelorixReplyQuote')?.dataset.replyMid))
-  const newestFirst = new Set([...shown, ...quoted].filter((id) => id > 0).reverse())
-  return [...newestFirst].slice(0, mostIds).reverse()
+  const lastFirst = new Set([...idsOfRows(rows), ...idsOfRows(onScreen), ...quoted].filter((id) => id > 0).reverse())
+  return [...lastFirst].slice(0, mostIds).reverse()
 }
 
 function idsOf(row: MessageRow, showsSeen: boolean): number[] {
