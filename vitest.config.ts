@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
 import { playwright } from '@vitest/browser-playwright'
+import { readFileSync } from 'node:fs'
 import { defineConfig } from 'vitest/config'
 
 /** Drawings are imported as their markup, as in the bundles. */

@@ -1,4 +1,5 @@
 // Bundles the client, the page's own modules, the service worker and the server into build/.
+import * as esbuild from 'esbuild'
 import { createHash } from 'node:crypto'
 import {
   accessSync,
@@ -17,7 +18,6 @@ import {
 } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import * as esbuild from 'esbuild'
 import { root } from './setup.mjs'
 
 /** The newest build that is whole. */

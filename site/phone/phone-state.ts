@@ -1,6 +1,6 @@
 /** What the simulated phone is like at this moment. It outlives a reload, as a phone does. */
-import { isRecord, parseJson } from '../../src/core/text.ts'
 import { recall, remember } from '../../src/core/device/device-store.ts'
+import { isRecord, parseJson } from '../../src/core/text.ts'
 
 export interface Notice {
   conversation_id: number

@@ -1,10 +1,10 @@
 /** The web server: what holds for every request, and where each of them goes. */
-import type { IncomingMessage } from 'node:http'
 import cookie from '@fastify/cookie'
 import multipart from '@fastify/multipart'
 import staticFiles from '@fastify/static'
 import websocket from '@fastify/websocket'
 import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify'
+import type { IncomingMessage } from 'node:http'
 import { Refusal } from './ground/refusal.ts'
 import { reportFailure } from './ground/report.ts'
 import type { Site } from './ground/site.ts'

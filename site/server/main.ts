@@ -1,6 +1,6 @@
 /** Starts the chat site and stops it properly. */
-import { mkdirSync, rmSync } from 'node:fs'
 import type { FastifyInstance } from 'fastify'
+import { mkdirSync, rmSync } from 'node:fs'
 import { createApp } from './app.ts'
 import { createTyping } from './conversations/typing.ts'
 import { openCommunity } from './demo/community.ts'

@@ -4,8 +4,8 @@
  */
 import { guardAsync } from '../../src/core/guard.ts'
 import { laterAddress } from '../../src/core/later-address.ts'
-import { sessionSteps } from '../../src/core/wire/session-steps.ts'
 import { turns } from '../../src/core/turns.ts'
+import { sessionSteps } from '../../src/core/wire/session-steps.ts'
 import { inOrder } from './in-order.ts'
 import { dropOldReleases, isSign, keepFiles, releaseCacheOf } from './releases.ts'
 import { home, worker, type RequestEvent } from './scope.ts'

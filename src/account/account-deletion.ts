@@ -1,12 +1,12 @@
 /** The member leaves the site for good. The server deletes the account, and what it has left on this device goes too. */
 import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { page, publish } from '../core/page.ts'
-import { leaveFor, markLeaving, sessionHasEnded } from '../core/wire/session-end.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
+import { leaveFor, markLeaving, sessionHasEnded } from '../core/wire/session-end.ts'
 import { api, kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
-import { waysOut } from './logout.ts'
 import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from './local-traces.ts'
+import { waysOut } from './logout.ts'
 
 const question = (name: string): string =>
   [

@@ -3,11 +3,11 @@
  * login in the list of devices. The browser is asked first, then the phone app; members are asked for permission at
  * most once a month.
  */
-import { bridges, callBridge, deviceBridges, kvdQxChatOpenNativeLikely } from '../core/device/android-app.ts'
 import { atMostEvery, sinceMs, stretch, wait, whenIdle } from '../core/clock.ts'
+import { bridges, callBridge, deviceBridges, kvdQxChatOpenNativeLikely } from '../core/device/android-app.ts'
 import { recall, tryRemember } from '../core/device/device-store.ts'
-import { followers } from '../core/followers.ts'
 import { kvdQxChatOpenGpsPayload, type GpsPayload } from '../core/device/gps-position.ts'
+import { followers } from '../core/followers.ts'
 import { guard, guardAsync } from '../core/guard.ts'
 import { doors } from '../core/later.ts'
 import { qxPageVisible } from '../core/page.ts'

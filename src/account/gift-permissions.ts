@@ -2,8 +2,8 @@
 import { chat } from '../core/chat.ts'
 import { $ } from '../core/page.ts'
 import { fill, html, isRecord, noMarkup } from '../core/text.ts'
-import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
+import { api } from '../core/wire/transport.ts'
 import { accountDialog } from './account-dialog.ts'
 
 interface GiftPermissionMember {

@@ -4,8 +4,8 @@
  * owner. Only a deleted account takes everything along.
  */
 import { photoDatabase } from '../composer/media/image-runtime.ts'
-import { KVD_QXCHAT_OFFLINE_MEDIA_DB } from '../composer/sending/media-files.ts'
 import { stopPhotoOutbox } from '../composer/media/photo-outbox.ts'
+import { KVD_QXCHAT_OFFLINE_MEDIA_DB } from '../composer/sending/media-files.ts'
 import { kvdQxChatSoundsV1 } from '../composer/sound/sound-cues.ts'
 import { bridges, callBridge } from '../core/device/android-app.ts'
 import { forget, storedKeys } from '../core/device/device-store.ts'

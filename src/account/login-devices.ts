@@ -4,13 +4,14 @@
  */
 import devicesIcon from '../../art/icons/devices.svg'
 import { me } from '../core/chat.ts'
-import { kvdConfirm } from '../core/layers/dialogs.ts'
+import { sinceMs } from '../core/clock.ts'
 import { icon } from '../core/icons.ts'
-import { $, page } from '../core/page.ts'
+import { kvdConfirm } from '../core/layers/dialogs.ts'
 import { onStatePublished } from '../core/model/publish-state.ts'
-import { kvdQxHandleSessionExpired } from '../core/wire/session-end.ts'
+import { $, page } from '../core/page.ts'
 import { build, fill, html, num } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
+import { kvdQxHandleSessionExpired } from '../core/wire/session-end.ts'
 import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { endNotificationsWith } from '../home/notifications-page.ts'
@@ -21,7 +22,6 @@ import {
   noDevices,
   type LoginDevice,
 } from './login-device-rows.ts'
-import { sinceMs } from '../core/clock.ts'
 
 const freshMs = 30_000
 

@@ -3,8 +3,8 @@
  * What goes from the device stands in local-traces.ts.
  */
 import { kvdQxLogoutPayload } from '../core/device/device-identity.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guardAsync } from '../core/guard.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { publish } from '../core/page.ts'
 import { leaveFor, markLeaving, sessionHasEnded } from '../core/wire/session-end.ts'
 import { api } from '../core/wire/transport.ts'

@@ -3,14 +3,14 @@
  * one, and has what is needed to send it.
  */
 import { copyText } from '../actions/copy.ts'
-import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { guard } from '../core/guard.ts'
+import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { $ } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { fill, html, num, raw, trimmed, type Markup } from '../core/text.ts'
+import { turns } from '../core/turns.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
-import { turns } from '../core/turns.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { accountDialog, statusLine } from './account-dialog.ts'
 import { isAddress } from './profile.ts'

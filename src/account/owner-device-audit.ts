@@ -1,16 +1,16 @@
 /** The owner's look at all members' devices: who is signed in from where, and a way out for each. */
 import { kvdConfirm } from '../core/layers/dialogs.ts'
-import { onLocationReported } from './device-location.ts'
 import { displayName } from '../core/names.ts'
 import { $, page } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
-import { kvdQxHandleSessionExpired } from '../core/wire/session-end.ts'
 import { fill, html, num, trimmed, type Markup } from '../core/text.ts'
-import { reasonOf } from '../core/wire/failure-words.ts'
-import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
+import { kvdQxHandleSessionExpired } from '../core/wire/session-end.ts'
+import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
 import { accountDialog, statusLine, type AccountDialog } from './account-dialog.ts'
+import { onLocationReported } from './device-location.ts'
 import { deviceIcon, deviceTitle, kvdQxDeviceTimeText, noDevices, type LoginDevice } from './login-device-rows.ts'
 
 interface AuditDevice extends LoginDevice {

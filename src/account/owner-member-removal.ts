@@ -1,8 +1,8 @@
 /** The owner sends a member away: the account goes with everything that it has written and uploaded. */
 import closeIcon from '../../art/icons/close.svg'
 import { ask } from '../core/ask.ts'
-import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { icon } from '../core/icons.ts'
+import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { displayName } from '../core/names.ts'
 import { $ } from '../core/page.ts'
 import { build, fill, html, trimmed, type Markup } from '../core/text.ts'

@@ -2,10 +2,10 @@
  * A new picture for the member's face: picked, cut out by a module that the page loads only now, and sent. It shows while
  * it is on its way; if the server refuses it, the old one comes back.
  */
-import { reasonOf } from '../core/wire/failure-words.ts'
-import { paintOwnAvatar, updateAvatarMenuPreview } from '../core/model/avatars.ts'
 import { guard } from '../core/guard.ts'
+import { paintOwnAvatar, updateAvatarMenuPreview } from '../core/model/avatars.ts'
 import { $, page, pageGlobal } from '../core/page.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
 import { apiForm } from '../core/wire/transport.ts'
 import { kvdQxProfileMsg } from './profile-status.ts'

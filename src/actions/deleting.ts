@@ -2,15 +2,16 @@
  * Takes a message back from everyone, or away from the member alone: at once on the screen, then at the site. What the
  * site refuses comes back.
  */
-import { reasonOf } from '../core/wire/failure-words.ts'
 import { chat } from '../core/chat.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
 import { isQxChatMediaMsg } from '../core/model/message-kinds.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
-import { duringDeletion, kvdQxArmDeleteCritical } from '../core/wire/poll-permission.ts'
 import { isMediaGroup, type ApiResult, type MediaGroup, type Message } from '../core/records.ts'
-import { kvdQxLoadStateSoon } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
+import { reloadMessages } from '../core/wire/load-occasions.ts'
+import { duringDeletion, kvdQxArmDeleteCritical } from '../core/wire/poll-permission.ts'
+import { kvdQxLoadStateSoon } from '../core/wire/state-refresh.ts'
 import { api } from '../core/wire/transport.ts'
 import { qxChatGroupMediaMessages } from '../message-view/media/media-grouping.ts'
 import { updateQuotes } from '../message-view/rows/quotes.ts'
@@ -25,7 +26,6 @@ import {
   kvdQxDeletePendingIds,
   unsentPictures,
 } from './pending-deletes.ts'
-import { reloadMessages } from '../core/wire/load-occasions.ts'
 
 /** For everyone, or for the member alone. */
 export type DeleteMode = 'hard' | 'self'

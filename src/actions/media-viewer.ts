@@ -3,8 +3,8 @@
  * buttons, arrow keys and swipes; how a picture of the log gets its list stands in conversation-photos.ts.
  */
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
-import { kvdQxPublicImageName } from '../core/model/message-kinds.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../core/layers/phone-layout.ts'
+import { kvdQxPublicImageName } from '../core/model/message-kinds.ts'
 import { build, cssUrl, fill, html, num, type Markup } from '../core/text.ts'
 import { harmlessAddress, webAddress } from '../core/web-address.ts'
 import { forceLogBottom } from '../message-view/log/log-scroll.ts'

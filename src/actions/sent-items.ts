@@ -6,10 +6,10 @@ import { displayName } from '../core/names.ts'
 import type { Flag } from '../core/records.ts'
 import { html, trimmed, type Markup } from '../core/text.ts'
 import { harmlessAddress, webAddress } from '../core/web-address.ts'
-import { postTime } from '../message-view/times/date-words.ts'
 import { hostOf } from '../message-view/links/link-hosts.ts'
 import { shortUrlLabel } from '../message-view/links/links.ts'
 import type { Media } from '../message-view/rows/row-actions.ts'
+import { postTime } from '../message-view/times/date-words.ts'
 
 interface Sent {
   id: number

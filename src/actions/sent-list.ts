@@ -3,27 +3,27 @@
  * is copied, and what the member has sent goes for everyone after a long press.
  */
 import closeDrawing from '../../art/icons/close.svg'
-import { reasonOf } from '../core/wire/failure-words.ts'
 import { chat } from '../core/chat.ts'
-import { convTitle } from '../core/model/conversations.ts'
+import { icon } from '../core/icons.ts'
 import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
-import { icon } from '../core/icons.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
+import { convTitle } from '../core/model/conversations.ts'
 import { $ } from '../core/page.ts'
-import { duringDeletion, kvdQxArmDeleteCritical } from '../core/wire/poll-permission.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
 import { build, fill, html, num } from '../core/text.ts'
-import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 import { webAddress } from '../core/web-address.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
+import { reloadMessages } from '../core/wire/load-occasions.ts'
+import { duringDeletion, kvdQxArmDeleteCritical } from '../core/wire/poll-permission.ts'
+import { api } from '../core/wire/transport.ts'
 import { holdLogUnderMenu } from '../message-view/log/member-scroll.ts'
 import { rowActions } from '../message-view/rows/row-actions.ts'
 import { kvdQxCommitDurableDeleteV800 } from '../store/archive-removal.ts'
 import { copyText } from './copy.ts'
 import { showDeletion } from './deleted-rows.ts'
 import { imageGrid, linkList, type SentImage, type SentLink } from './sent-items.ts'
-import { reloadMessages } from '../core/wire/load-occasions.ts'
 
 const kinds = {
   images: { title: 'Küldött képek', empty: 'Ebben a beszélgetésben még nincs elküldött kép.', item: 'képet' },

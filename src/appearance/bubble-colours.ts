@@ -3,6 +3,7 @@
  * shows at once, is kept on the device and goes to the server.
  */
 import { chat, me } from '../core/chat.ts'
+import { sinceMs } from '../core/clock.ts'
 import { page } from '../core/page.ts'
 import type { NameMap } from '../core/records.ts'
 import { isRecord, trimmed } from '../core/text.ts'
@@ -19,7 +20,6 @@ import {
   useColourMap,
 } from './member-colours.ts'
 import { kvdQxScheduleHydrate } from './row-colours.ts'
-import { sinceMs } from '../core/clock.ts'
 
 /** The two events of one tap save one choice. */
 const sameTapMs = 350

@@ -3,13 +3,13 @@
  * every member which gifts they have seen, so that an old one doesn't fly again with every opening.
  */
 import { chat, me, nowSeconds } from '../core/chat.ts'
+import { sinceMs } from '../core/clock.ts'
 import { enterLater } from '../core/later.ts'
 import { nameKey, same } from '../core/names.ts'
 import { inHomeMode, isPageCovered, pageGlobal } from '../core/page.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { kvdQxIsGiftBody, kvdQxParseGift } from './gift-messages.ts'
-import { sinceMs } from '../core/clock.ts'
 
 interface Received {
   conversationId: number

@@ -10,8 +10,8 @@ import { guardAsync } from '../core/guard.ts'
 import { doors } from '../core/later.ts'
 import { inHomeMode, publish, qxPageVisible } from '../core/page.ts'
 import { build, html, noMarkup, raw, type Markup } from '../core/text.ts'
-import { quickGift } from './gift-choice.ts'
 import { isDrawn, kvdQxGiftAssetSrc, kvdQxPhotoGiftV1, photoAddress, photoHtml, type PhotoGift } from './gift-art.ts'
+import { quickGift } from './gift-choice.ts'
 import { kvdQxGiftById, kvdQxParseGift, type Gift, type GiftSprite } from './gift-messages.ts'
 
 export const flightMs = 5600

@@ -4,8 +4,8 @@
  */
 import { chat } from '../core/chat.ts'
 import { pageGlobal } from '../core/page.ts'
-import { isRecord, trimmed, withoutAccents } from '../core/text.ts'
 import type { Message } from '../core/records.ts'
+import { isRecord, trimmed, withoutAccents } from '../core/text.ts'
 
 export interface Gift {
   id: string

@@ -2,9 +2,9 @@
  * Row hydration: what a row gets after it was drawn. In the next frame new rows take their senders' colours and
  * their link cards are filled; when a colour changed, all rows do. It waits while the member scrolls.
  */
+import { followers } from '../core/followers.ts'
 import { page } from '../core/page.ts'
 import { kvdQxBubbleStyleForName, kvdQxReplyBubbleStyleForName } from './member-colours.ts'
-import { followers } from '../core/followers.ts'
 
 /** A hydration of the log is owed: whoever ends a scroll clears this and runs it. */
 export const hydration = { kvdQxDeferredHydrateV737: false }

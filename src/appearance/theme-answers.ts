@@ -3,6 +3,7 @@
  * asked about one of which neither has told.
  */
 import { chat } from '../core/chat.ts'
+import { sinceMs } from '../core/clock.ts'
 import type { ApiResult, Conversation, State } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
@@ -15,7 +16,6 @@ import {
 } from './theme-choice.ts'
 import { kvdQxLibraryNoteRevision, kvdQxThemeNormV238, themeLibrary } from './theme-library.ts'
 import { kvdQxApplyConversationThemeV238, kvdQxThemeCanUseV238 } from './theme-paint.ts'
-import { sinceMs } from '../core/clock.ts'
 
 type Told = Pick<
   Conversation,

@@ -2,9 +2,9 @@
  * Which background each conversation has, as far as this device knows: it is kept, so that a conversation opens with it
  * even without the network. What the member has just chosen stands against older answers of the server for a while.
  */
+import { sinceMs } from '../core/clock.ts'
 import { recall, remember } from '../core/device/device-store.ts'
 import { kvdQxThemeNormV238 } from './theme-library.ts'
-import { sinceMs } from '../core/clock.ts'
 
 const kvdQxThemeCacheStorageKeyV239 = (conversation: number): string => `kvd_qxchat_conv_theme_v239_${conversation}`
 

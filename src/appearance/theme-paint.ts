@@ -4,13 +4,13 @@
  * loads another only after the rows.
  */
 import { chat } from '../core/chat.ts'
-import { isWebNotifyConversation } from '../core/model/conversations.ts'
 import { whenIdle } from '../core/clock.ts'
-import { turns } from '../core/turns.ts'
 import { kvdQxIsMobileSendLike } from '../core/device/device-platform.ts'
+import { isWebNotifyConversation } from '../core/model/conversations.ts'
 import { page, qxPageVisible } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, cssUrl, html } from '../core/text.ts'
+import { turns } from '../core/turns.ts'
 import { kvdQxThemeCacheGetV239 } from './theme-choice.ts'
 import { kvdQxLibraryNoteRevision } from './theme-library.ts'
 import {

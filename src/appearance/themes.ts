@@ -1,6 +1,6 @@
 /** Starts what members can do about themes: the picker, the ways to it, and the site's own page for those who keep the library. */
-import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
 import { doors } from '../core/later.ts'
+import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
 import { $, page, publish } from '../core/page.ts'
 import { kvdQxApplyConversationThemeV238, kvdQxThemeCanUseV238 } from './theme-paint.ts'
 

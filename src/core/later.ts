@@ -3,11 +3,11 @@
  * by itself when the start is over. Who presses earlier waits for it, and then gets what the press was meant for.
  */
 import { wait, whenIdle } from './clock.ts'
-import { kvdAlert } from './layers/dialogs.ts'
 import { guard, guardAsync } from './guard.ts'
+import { laterAddress } from './later-address.ts'
+import { kvdAlert } from './layers/dialogs.ts'
 import { kvdChatHomeGuardHoldRelease } from './layers/held-release.ts'
 import { onNewIntent } from './model/intent.ts'
-import { laterAddress } from './later-address.ts'
 import { isLaidOut } from './page.ts'
 import { turns } from './turns.ts'
 

@@ -3,10 +3,10 @@
  */
 import close from '../../art/icons/close.svg'
 import { chat, me } from '../core/chat.ts'
-import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/model/friend-gate.ts'
-import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
 import { icon } from '../core/icons.ts'
 import { doors } from '../core/later.ts'
+import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
+import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/model/friend-gate.ts'
 import { displayName, same } from '../core/names.ts'
 import { page } from '../core/page.ts'
 import { build, fill, html, type Markup } from '../core/text.ts'

@@ -1,8 +1,8 @@
 /** A group's avatar: up to six faces that share one circle like the slices of a pie. */
-import { avatarHtml, kvdQxAvatarContentKeyV719 } from '../core/model/avatars.ts'
 import { chat, conversationById } from '../core/chat.ts'
-import { displayName, initial, nameKey, prof } from '../core/names.ts'
+import { avatarHtml, kvdQxAvatarContentKeyV719 } from '../core/model/avatars.ts'
 import { isOnlineName } from '../core/model/presence.ts'
+import { displayName, initial, nameKey, prof } from '../core/names.ts'
 import { cssUrl, html, trimmed, type Markup } from '../core/text.ts'
 
 export const mostFaces = 6

@@ -2,20 +2,20 @@
  * The dialog in which a member picks people: for a new group, to join the open one, or one to leave it. It works on the
  * group that was open when it opened, whatever is on screen when the answer comes.
  */
-import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
-import { kvdConfirm } from '../core/layers/dialogs.ts'
 import { doors } from '../core/later.ts'
+import { kvdConfirm } from '../core/layers/dialogs.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { aliasName, nameKey, same } from '../core/names.ts'
 import { $ } from '../core/page.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
-import { reloadState } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
+import { reloadState } from '../core/wire/state-refresh.ts'
 import { api } from '../core/wire/transport.ts'
-import { latestWish, whileBusy } from './latest-wish.ts'
 import { paintCandidates, paintPicked, type Candidate } from './group-picker.ts'
+import { latestWish, whileBusy } from './latest-wish.ts'
 
 interface Mode {
   title: string

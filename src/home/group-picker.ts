@@ -1,8 +1,8 @@
 /** The people of the group dialog: those who are picked as faces in a row, and below them everybody who could be. */
-import { avatarHtml } from '../core/model/avatars.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
-import { displayName, isFoundBy } from '../core/names.ts'
+import { avatarHtml } from '../core/model/avatars.ts'
 import { isOnlineName } from '../core/model/presence.ts'
+import { displayName, isFoundBy } from '../core/names.ts'
 import { html, type Markup } from '../core/text.ts'
 
 export interface Candidate {

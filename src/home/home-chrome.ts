@@ -3,11 +3,11 @@
  * tab for each page.
  */
 import pen from '../../art/icons/compose.svg'
+import { icon } from '../core/icons.ts'
+import { page, pageGlobal } from '../core/page.ts'
 import { build, html } from '../core/text.ts'
 import { siteDomain } from '../core/web-address.ts'
 import { kvdChatHomeBindIosViewport } from './ios-viewport.ts'
-import { icon } from '../core/icons.ts'
-import { page, pageGlobal } from '../core/page.ts'
 
 export interface Tab {
   key: string

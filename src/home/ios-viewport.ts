@@ -1,7 +1,7 @@
 /** On iPhone and iPad the visible part of the page is known to scripts alone: it is handed to the style sheet here. */
 import { kvdPelorixIsStandalone } from '../core/device/device-platform.ts'
-import { page, pageGlobal } from '../core/page.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../core/layers/phone-layout.ts'
+import { page, pageGlobal } from '../core/page.ts'
 import { onReturn } from '../core/wake.ts'
 
 const rootMarks = ['kvd-qxchat-ios', 'kvd-qxchat-ios-v321']

@@ -6,9 +6,9 @@ import { chat, me } from '../core/chat.ts'
 import { kvdQxPrivateOtherKey } from '../core/model/conversations.ts'
 import { kvdChatFriendListHidden } from '../core/model/friend-gate.ts'
 import { displayName, nameKey } from '../core/names.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../core/wire/network.ts'
 import type { Conversation, HiddenMember } from '../core/records.ts'
 import { trimmed } from '../core/text.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../core/wire/network.ts'
 
 type List = readonly Conversation[] | null | undefined
 

@@ -3,8 +3,8 @@
  * that of a switch; on the home view it is a page like the others.
  */
 import { onHeaderPainted } from '../conversation/frame/header.ts'
-import { onDialogOpening } from '../core/layers/dialogs.ts'
 import { doors } from '../core/later.ts'
+import { onDialogOpening } from '../core/layers/dialogs.ts'
 import { kvdQxRunMenuSyncV578 } from '../core/model/menu-sync.ts'
 import { isLaidOut, page, publish } from '../core/page.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'

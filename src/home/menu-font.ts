@@ -5,9 +5,9 @@
 import { kvdQxScheduleComposerResizeV320 } from '../composer/box/composer-size.ts'
 import { chat } from '../core/chat.ts'
 import { recall, remember } from '../core/device/device-store.ts'
+import { onStatePublished } from '../core/model/publish-state.ts'
 import { same } from '../core/names.ts'
 import { page } from '../core/page.ts'
-import { onStatePublished } from '../core/model/publish-state.ts'
 import { api } from '../core/wire/transport.ts'
 
 const storageKey = 'kvdPelorixFontSize'

@@ -1,6 +1,6 @@
 /** Whose menu it is: the member's face and name above the entries of the home view's menu. */
-import { paintOwnAvatar } from '../core/model/avatars.ts'
 import { me } from '../core/chat.ts'
+import { paintOwnAvatar } from '../core/model/avatars.ts'
 import { kvdQxRegisterMenuSyncV578 } from '../core/model/menu-sync.ts'
 import { displayName, initial, prof } from '../core/names.ts'
 import { page, setText } from '../core/page.ts'

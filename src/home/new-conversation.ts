@@ -1,5 +1,4 @@
 /** Begins a private conversation, or opens the one that there is: the server has one for each two friends. */
-import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
@@ -13,8 +12,9 @@ import {
 import { same } from '../core/names.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
+import { api } from '../core/wire/transport.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'
 import { latestWish, whileBusy } from './latest-wish.ts'
 

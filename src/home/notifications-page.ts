@@ -1,8 +1,8 @@
 /** The website's own notices, each room of them as a row that opens like a conversation. */
 import info from '../../art/icons/info.svg'
 import { chat } from '../core/chat.ts'
-import { isWebNotifyConversation } from '../core/model/conversations.ts'
 import { icon } from '../core/icons.ts'
+import { isWebNotifyConversation } from '../core/model/conversations.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, html, num } from '../core/text.ts'
 import { kvdQxActiveConversations } from './list-filters.ts'

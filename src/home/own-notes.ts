@@ -1,8 +1,8 @@
 /** Opens the member's conversation with themselves, which the server makes at the first wish. */
 import { ask } from '../core/ask.ts'
 import { chat, me } from '../core/chat.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guardAsync } from '../core/guard.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { same } from '../core/names.ts'
 import type { Conversation } from '../core/records.ts'
 import { api } from '../core/wire/transport.ts'

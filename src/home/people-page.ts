@@ -2,12 +2,12 @@
  * The members, who of them is here, and what can be done about a friendship with them. This draws the page;
  * people-presses.ts answers its buttons.
  */
-import { avatarHtml } from '../core/model/avatars.ts'
 import { chat, me } from '../core/chat.ts'
-import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/model/friend-gate.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
-import { displayName, nameKey, prof } from '../core/names.ts'
+import { avatarHtml } from '../core/model/avatars.ts'
+import { kvdChatFriendsEnabled, kvdChatFriendStatus, type FriendRelation } from '../core/model/friend-gate.ts'
 import { lastAvailableShortLabel } from '../core/model/presence.ts'
+import { displayName, nameKey, prof } from '../core/names.ts'
 import { html, type Markup } from '../core/text.ts'
 import { ringClass, storyAuthors } from '../stories/lists/story-authors.ts'
 import { kvdChatStory } from '../stories/lists/story-model.ts'

@@ -1,10 +1,10 @@
 /** What presses on the story rail and on the menu's entries about stories do; and how the home view follows stories. */
 import { doors } from '../core/later.ts'
 import { $, page } from '../core/page.ts'
-import { watchCovers } from '../stories/rail/cover-picture.ts'
 import { rememberStories } from '../stories/lists/remembered-stories.ts'
 import { onStoriesChanged } from '../stories/lists/story-lists.ts'
 import { kvdChatStoryVisible } from '../stories/lists/visible-stories.ts'
+import { watchCovers } from '../stories/rail/cover-picture.ts'
 import { kvdQxPatchHomePresenceV722 } from './chat-list.ts'
 import { openPrivate } from './new-conversation.ts'
 import { facesHaveJustMoved, installRailOrder } from './rail-order.ts'

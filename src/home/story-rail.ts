@@ -2,13 +2,16 @@
  * The rail above the list: the member's own story or the way to one, members with stories, and who is here now. The
  * People page has one with stories only. This draws it; story-presses.ts answers its buttons.
  */
-import { avatarHtml } from '../core/model/avatars.ts'
 import { chat, me } from '../core/chat.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
+import { avatarHtml } from '../core/model/avatars.ts'
+import { isOnlineName } from '../core/model/presence.ts'
 import { aliasName, displayName, nameKey, prof, same, uniqNames } from '../core/names.ts'
 import { page, setHidden, setText } from '../core/page.ts'
-import { isOnlineName } from '../core/model/presence.ts'
 import { html, noMarkup, trimmed, type Markup } from '../core/text.ts'
+import { ringClass, storyAuthors } from '../stories/lists/story-authors.ts'
+import { kvdChatStory, kvdChatStoryOnServer, type Story } from '../stories/lists/story-model.ts'
+import { kvdChatStoryBlue, kvdChatStoryItemsFor, kvdChatStoryUploading } from '../stories/lists/visible-stories.ts'
 import {
   emptyCoverCard,
   kvdStoryCoverCard187,
@@ -16,9 +19,6 @@ import {
   tellCoverShown,
 } from '../stories/rail/cover-card.ts'
 import { kvdStoryCoverImage187 } from '../stories/rail/cover-picture.ts'
-import { ringClass, storyAuthors } from '../stories/lists/story-authors.ts'
-import { kvdChatStory, kvdChatStoryOnServer, type Story } from '../stories/lists/story-model.ts'
-import { kvdChatStoryBlue, kvdChatStoryItemsFor, kvdChatStoryUploading } from '../stories/lists/visible-stories.ts'
 import { archivedPeople } from './list-filters.ts'
 import { inPlace, isInSight } from './rail-order.ts'
 

@@ -12,14 +12,14 @@ import unread from '../../art/icons/unread.svg'
 import { openGiftModal } from '../appearance/gift-picker.ts'
 import type { ListSetting } from '../conversation/frame/list-actions.ts'
 import { removeFromList } from '../conversation/frame/removal.ts'
+import { doors } from '../core/later.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import {
   convOtherMembers,
   convTitle,
   isWebNotifyConversation,
   kvdQxThreadIsMuted,
 } from '../core/model/conversations.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
-import { doors } from '../core/later.ts'
 import type { Conversation } from '../core/records.ts'
 import { changeSetting } from './thread-settings.ts'
 import { openVisibilityEditor } from './visibility-editor.ts'

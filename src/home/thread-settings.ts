@@ -1,13 +1,13 @@
 /** Changes what the list's menu can set for a conversation, and shows the list as the server has it afterwards. */
 import { changeListSetting, copyOwnFields, type ListSetting } from '../conversation/frame/list-actions.ts'
-import { reasonOf } from '../core/wire/failure-words.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
 import { followers } from '../core/followers.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import type { ApiResult, Conversation, Flag } from '../core/records.ts'
-import { reloadState } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
+import { reloadState } from '../core/wire/state-refresh.ts'
 
 const mutes = followers<[conversationId: number, muted: boolean, until: number]>()
 /** Who shows notifications hears at once of a mute that the member has set or lifted. */

@@ -4,18 +4,18 @@
  */
 import back from '../../art/icons/back.svg'
 import { me } from '../core/chat.ts'
-import { avatarHtml } from '../core/model/avatars.ts'
 import { hasMouse } from '../core/device/device-platform.ts'
 import { searchField } from '../core/fields.ts'
 import { icon } from '../core/icons.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { patchList, type ListItem } from '../core/list-patch.ts'
+import { avatarHtml } from '../core/model/avatars.ts'
+import { isOnlineName } from '../core/model/presence.ts'
 import { displayName, isFoundBy, nameKey, same } from '../core/names.ts'
 import { page } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
-import { isOnlineName } from '../core/model/presence.ts'
-import { reloadState } from '../core/wire/state-refresh.ts'
 import { build, html, type Markup } from '../core/text.ts'
+import { reloadState } from '../core/wire/state-refresh.ts'
 
 export interface Person {
   name: string

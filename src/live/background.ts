@@ -3,12 +3,12 @@
  * meets a page that has moved on, and everybody who notifies the member learns that nobody looks.
  */
 import { stopTypingNow } from '../composer/box/typing-signal.ts'
-import { dropCriticalLoads } from '../conversation/loading/critical-retry.ts'
 import { dropOlderPage } from '../conversation/history/older-history.ts'
+import { dropCriticalLoads } from '../conversation/loading/critical-retry.ts'
 import { appFact } from '../core/device/android-app.ts'
+import { guard } from '../core/guard.ts'
 import { fresh } from '../core/wire/api-request.ts'
 import { isNewPresence, qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
-import { guard } from '../core/guard.ts'
 import { kvdQxRtAnnouncePresenceV660 } from '../core/wire/realtime-channel.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
 import { endRescue } from './foreground.ts'

@@ -4,11 +4,12 @@
  * event tells. What is done then stands in background.ts and foreground.ts.
  */
 import { qxRememberCurrentConversation } from '../conversation/opening/remembered-view.ts'
-import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { sinceMs } from '../core/clock.ts'
 import { guard } from '../core/guard.ts'
 import { doors } from '../core/later.ts'
 import { publish, qxPageVisible } from '../core/page.ts'
+import { type Departure, type Return } from '../core/wake.ts'
+import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { sessionHasEnded } from '../core/wire/session-end.ts'
 import { stateLoad } from '../core/wire/state-refresh.ts'
 import { kvdQxAbortInflightGetsV707 } from '../core/wire/transport.ts'
@@ -20,7 +21,6 @@ import {
   kvdQxResumeScreenOnline,
 } from './foreground.ts'
 import { kvdQxReadProfileSnapshotV709, startPolling, startTypingPolling } from './polling.ts'
-import { type Departure, type Return } from '../core/wake.ts'
 
 type Entering = Return | 'timer_gap'
 

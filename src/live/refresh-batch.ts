@@ -4,19 +4,19 @@
  * not all members ask at once.
  */
 import { loadCallModule } from '../conversation/calls/call-bridge.ts'
+import { kvdQxRefreshMessageByIdV796 } from '../conversation/loading/message-patches.ts'
+import { dropResidentThread } from '../conversation/opening/resident-threads.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
+import { loadNewMessages, reloadMessages } from '../core/wire/load-occasions.ts'
 import { kvdQxChatListVisibleV1 } from '../core/wire/poll-permission.ts'
 import type { RealtimeEvent } from '../core/wire/realtime-socket.ts'
 import { kvdQxLoadStateSoon, stateLoad } from '../core/wire/state-refresh.ts'
-import { kvdQxRefreshMessageByIdV796 } from '../conversation/loading/message-patches.ts'
-import { dropResidentThread } from '../conversation/opening/resident-threads.ts'
 import { tellTakenBack } from '../message-view/rows/taken-back.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { kvdQxArchiveDeleteMessageIdsV800 } from '../store/archive-removal.ts'
 import { qxInvalidateMsgL1CacheV800 } from '../store/message-cache.ts'
 import { loadPresenceFastVRoot, loadTypingFast, loadTypingHomeFast } from './probes.ts'
-import { loadNewMessages, reloadMessages } from '../core/wire/load-occasions.ts'
 
 /** What an event can ask for, in the order in which a batch does it. */
 const reloads = {

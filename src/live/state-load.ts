@@ -3,14 +3,20 @@
  * a new state changes stands in state-steps.ts; when to load at all, in core/wire/state-refresh.ts.
  */
 import { kvdQxResetCriticalRetryV709, kvdQxScheduleCriticalRetryV709 } from '../conversation/loading/critical-retry.ts'
-import { kvdQxIsOfflineApiError } from '../core/wire/api-failures.ts'
-import { reasonOf } from '../core/wire/failure-words.ts'
+import { kvdQxLinkPreviewStartupKickV745 } from '../conversation/loading/link-preview-worker.ts'
+import {
+  kvdQxKeepUiOnTransientStateErrorV662,
+  kvdQxUseCachedStateOffline,
+} from '../conversation/opening/offline-view.ts'
 import { chat } from '../core/chat.ts'
 import { friendGate, kvdQxPrivateStateNeedsRefresh } from '../core/model/friend-gate.ts'
-import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from '../core/wire/network.ts'
 import { inHomeMode, page } from '../core/page.ts'
-import { kvdQxAndroidTypingHotV826 } from '../core/wire/poll-permission.ts'
 import type { ApiResult, State } from '../core/records.ts'
+import { num } from '../core/text.ts'
+import { kvdQxIsOfflineApiError } from '../core/wire/api-failures.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
+import { kvdQxIsDefinitelyOfflineV537, kvdQxScheduleConnectivityProbeV537 } from '../core/wire/network.ts'
+import { kvdQxAndroidTypingHotV826 } from '../core/wire/poll-permission.ts'
 import { sessionHasEnded } from '../core/wire/session-end.ts'
 import {
   beginStateLoad,
@@ -20,18 +26,12 @@ import {
   mayLoadState,
   stateLoad,
 } from '../core/wire/state-refresh.ts'
-import { num } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
-import { kvdQxLinkPreviewStartupKickV745 } from '../conversation/loading/link-preview-worker.ts'
-import {
-  kvdQxKeepUiOnTransientStateErrorV662,
-  kvdQxUseCachedStateOffline,
-} from '../conversation/opening/offline-view.ts'
 import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
 import { kvdQxNativeScrollingV733 } from '../message-view/log/log-scroll.ts'
 import { showStateProblem } from './recovery.ts'
-import { wholeState, type StateAnswer } from './whole-state.ts'
 import { applyState } from './state-steps.ts'
+import { wholeState, type StateAnswer } from './whole-state.ts'
 
 const whileTypingMs = 850
 const whileScrollingMs = 260

@@ -4,8 +4,8 @@
  */
 import { chat } from '../core/chat.ts'
 import { typingLabel } from '../core/model/conversations.ts'
-import { page, setText } from '../core/page.ts'
 import { convOnlineMembers, privateOtherAvailabilityText } from '../core/model/presence.ts'
+import { page, setText } from '../core/page.ts'
 import { fill, html, noMarkup, raw, type Markup } from '../core/text.ts'
 
 const lingerMs = 3000

@@ -4,8 +4,8 @@
  */
 import { chat } from '../core/chat.ts'
 import type { Conversation, State } from '../core/records.ts'
-import { stateLoad } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
+import { stateLoad } from '../core/wire/state-refresh.ts'
 
 export type StateAnswer = Partial<State> & {
   /** Whatever the answer lacks is as it was. */

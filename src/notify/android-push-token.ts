@@ -1,9 +1,9 @@
 /** Tells the site under which push token the phone app can be reached, and again now and then. */
+import { sinceMs } from '../core/clock.ts'
 import { appFact } from '../core/device/android-app.ts'
 import { isToken } from '../core/device/push-token.ts'
 import type { ApiResult } from '../core/records.ts'
 import { api } from '../core/wire/transport.ts'
-import { sinceMs } from '../core/clock.ts'
 
 const storedForMs = 6 * 3_600_000
 const tryAgainAfterMs = 15_000

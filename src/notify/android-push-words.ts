@@ -1,7 +1,7 @@
 /** The way of a notification to the phone app, part by part, as the menu's dialog tells it. */
-import { reasonOf } from '../core/wire/failure-words.ts'
 import type { ApiResult } from '../core/records.ts'
 import { num, trimmed } from '../core/text.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 
 export type Facts = Record<string, unknown>
 

@@ -2,25 +2,25 @@
  * Notifications by the phone app. The menu's entry says whether they can come; a press walks the app through what it
  * needs, lets the site send a first one, and tells how every part of the way has done.
  */
-import { appFact, bridges } from '../core/device/android-app.ts'
-import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { sinceMs, wait } from '../core/clock.ts'
+import { appFact, bridges } from '../core/device/android-app.ts'
 import { kvdQxAndroidWebPushForbidden, kvdQxPushMenuPlatformV769 } from '../core/device/device-platform.ts'
 import { tryRemember } from '../core/device/device-store.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
-import { guard } from '../core/guard.ts'
-import { $ } from '../core/page.ts'
-import { onStatePublished } from '../core/model/publish-state.ts'
 import { kvdQxPullNativeFcmTokenFromBridge } from '../core/device/push-token.ts'
+import { guard } from '../core/guard.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
+import { onStatePublished } from '../core/model/publish-state.ts'
+import { $ } from '../core/page.ts'
 import { num, trimmed } from '../core/text.ts'
+import { turns } from '../core/turns.ts'
+import { onReturn } from '../core/wake.ts'
+import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
-import { turns } from '../core/turns.ts'
 import { kvdQxSaveNativeFcmToken } from './android-push-token.ts'
 import { noTokenText, notSavedText, onlyInApp, summaryText, type Facts } from './android-push-words.ts'
 import { kvdQxDisableWebPushForNativeAndroid, takeNotificationsBack } from './android-web-push.ts'
 import { kvdQxSetPushButtonStateV769 } from './push-bell.ts'
-import { onReturn } from '../core/wake.ts'
 
 /** Those that are only for notifications come first. */
 const pushBridges = [

@@ -2,6 +2,7 @@
  * On Android the phone app brings the notifications. What a browser there has subscribed to would bring them a second
  * time, so it is taken away, and the service workers are told to show none.
  */
+import { sinceMs } from '../core/clock.ts'
 import { appFact, bridges, chatBridges } from '../core/device/android-app.ts'
 import { kvdQxAndroidWebPushForbidden, kvdQxPushMenuPlatformV769 } from '../core/device/device-platform.ts'
 import { tryRemember } from '../core/device/device-store.ts'
@@ -9,7 +10,6 @@ import { guardAsync } from '../core/guard.ts'
 import { pageGlobal, publish } from '../core/page.ts'
 import { kvdQxPostToAllServiceWorkersV635, tellServiceWorker } from '../core/wire/service-worker.ts'
 import { api } from '../core/wire/transport.ts'
-import { sinceMs } from '../core/clock.ts'
 
 interface CleanupResult {
   ok: boolean

@@ -3,11 +3,11 @@
  * notifications, learn it from here.
  */
 import { kvdQxClearMutedConversationNotificationsV635 } from '../conversation/reading/clear-notifications.ts'
+import { nowSeconds } from '../core/chat.ts'
 import { bridges, callBridge, chatBridges } from '../core/device/android-app.ts'
 import type { Conversation } from '../core/records.ts'
-import { kvdQxPostToAllServiceWorkersV635 } from '../core/wire/service-worker.ts'
 import { num } from '../core/text.ts'
-import { nowSeconds } from '../core/chat.ts'
+import { kvdQxPostToAllServiceWorkersV635 } from '../core/wire/service-worker.ts'
 
 /** Stands for a mute without an end: 1 January 2100. */
 const endlessSeconds = 4_102_444_800

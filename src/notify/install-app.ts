@@ -2,14 +2,14 @@
  * The chat as an app of its own, installed by the browser. Most browsers offer it once, and the offer is kept until the
  * member presses the menu's button; the others get told where their browser has it.
  */
+import { sinceMs } from '../core/clock.ts'
 import { pageSaysApp } from '../core/device/android-app.ts'
 import { kvdPelorixIsIOS, kvdPelorixIsStandalone } from '../core/device/device-platform.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guardAsync } from '../core/guard.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { $, pageGlobal, publish } from '../core/page.ts'
 import { trimmed } from '../core/text.ts'
 import { ensureWorker } from './web-push.ts'
-import { sinceMs } from '../core/clock.ts'
 
 interface InstallOffer extends Event {
   prompt(): Promise<unknown>

@@ -1,7 +1,7 @@
 /** The owner of the website's notices decides who sees their room, and who may write there. */
 import { chat, me } from '../core/chat.ts'
-import { ownsNotices } from '../core/model/conversations.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
+import { ownsNotices } from '../core/model/conversations.ts'
 import { $ } from '../core/page.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'

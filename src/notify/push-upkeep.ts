@@ -8,9 +8,9 @@ import {
   kvdQxAndroidWebPushForbidden,
 } from '../core/device/device-platform.ts'
 import { $, pageGlobal, publish } from '../core/page.ts'
+import { onReturn } from '../core/wake.ts'
 import { kvdQxSetPushButtonStateV769 } from './push-bell.ts'
 import { kvdQxPushRegister, kvdQxPushSaveExistingSubscription, waitForReady, type PushResult } from './web-push.ts'
-import { onReturn } from '../core/wake.ts'
 
 export interface KVDPushReconciler {
   shouldAutoReconcile(facts: {

@@ -2,9 +2,9 @@
 import { $ } from '../core/page.ts'
 import type { ApiResult, Flag } from '../core/records.ts'
 import { fill, html, num, type Markup } from '../core/text.ts'
-import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
 import { webAddress } from '../core/web-address.ts'
+import { api } from '../core/wire/transport.ts'
 import { dayAndTime } from './reminders.ts'
 
 interface CalendarStatus {

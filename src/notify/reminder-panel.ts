@@ -2,10 +2,11 @@
 import { wait, whenIdle } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
 import { $, pageGlobal } from '../core/page.ts'
+import { num } from '../core/text.ts'
+import { onReturn } from '../core/wake.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { kvdQxReadIsSlowV709 } from '../core/wire/read-speed.ts'
 import { stateLoad } from '../core/wire/state-refresh.ts'
-import { num } from '../core/text.ts'
-import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { installReminderCalendar, loadCalendarStatus, refreshEvents, wantsCalendar } from './reminder-calendar.ts'
 import {
@@ -15,7 +16,6 @@ import {
   kvdReminderLoadList,
   kvdReminderLocalParts,
 } from './reminders.ts'
-import { onReturn } from '../core/wake.ts'
 
 /** What the fields propose, from now. */
 const proposedSeconds = 600

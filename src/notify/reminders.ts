@@ -4,14 +4,14 @@
  * hears which were shown: what got lost on the way comes again.
  */
 import { dateOf, siteTime } from '../core/clock.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
 import { guard } from '../core/guard.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
 import type { ApiResult } from '../core/records.ts'
-import { sessionHasEnded } from '../core/wire/session-end.ts'
 import { fill, html, type Markup } from '../core/text.ts'
-import { api } from '../core/wire/transport.ts'
 import { turns } from '../core/turns.ts'
+import { sessionHasEnded } from '../core/wire/session-end.ts'
+import { api } from '../core/wire/transport.ts'
 
 /** Times are Unix seconds; `sent_at` is 0 until the member has been reminded. */
 export interface Reminder {

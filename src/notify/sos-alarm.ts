@@ -2,12 +2,12 @@
  * Raises the SOS alarm, which reaches the owner at once, and then tells where this device is for as long as the page
  * lives. A member who has refused the position still gets the alarm out. Who may manage alarms ends them here, too.
  */
-import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { guard } from '../core/guard.ts'
+import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { $, page, setText } from '../core/page.ts'
-import { reloadState } from '../core/wire/state-refresh.ts'
 import { num } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
+import { reloadState } from '../core/wire/state-refresh.ts'
 import { api } from '../core/wire/transport.ts'
 
 const question =

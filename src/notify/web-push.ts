@@ -2,12 +2,12 @@
  * Subscribes this browser to the site's pushes, and keeps the server's record of it alive. Both ways answer always: what
  * went wrong is a code in `err`, for which push-bell.ts has the words.
  */
+import { sinceMs, wait } from '../core/clock.ts'
 import {
   kvdPelorixIsIOS,
   kvdPelorixIsStandalone,
   kvdQxAndroidWebPushForbidden,
 } from '../core/device/device-platform.ts'
-import { sinceMs, wait } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
 import { pageGlobal } from '../core/page.ts'
 import type { ApiResult, Flag } from '../core/records.ts'

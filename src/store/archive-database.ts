@@ -2,9 +2,9 @@
  * The database of kept messages: its opening, and transactions over its two stores. What is written and read there
  * stands in archive-put.ts, archive.ts and archive-removal.ts.
  */
+import { answerOf, endOf, sharedDatabase } from '../core/database.ts'
 import type { Message } from '../core/records.ts'
 import type { ThreadRecord } from './history-record.ts'
-import { answerOf, endOf, sharedDatabase } from '../core/database.ts'
 
 export const KVD_QXCHAT_ARCHIVE_DB_V741 = 'kvd_pelorix_message_archive_v1'
 

@@ -2,13 +2,14 @@
  * The one way into the archive. A batch is noted in the journal before anything else waits, and its messages, what the
  * server no longer has of their range, and the version that this confirms are then stored together or not at all.
  */
+import { whenIdle } from '../core/clock.ts'
+import { answerOf } from '../core/database.ts'
+import { guardAsync } from '../core/guard.ts'
 import {
   kvdQxConversationClearAcceptsV766,
   kvdQxConversationClearCaptureV766,
   kvdQxFilterMessagesForClearV766,
 } from '../core/model/clear-cutoffs.ts'
-import { whenIdle } from '../core/clock.ts'
-import { guardAsync } from '../core/guard.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { emptyRecord, inArchive, readRecord, rowsOf, type ArchiveRow, type ArchiveStores } from './archive-database.ts'
@@ -22,7 +23,6 @@ import {
   kvdQxHistoryWriteCurrentV1,
   type HistoryWrite,
 } from './write-journal.ts'
-import { answerOf } from '../core/database.ts'
 
 export interface PutOptions {
   /** The version that these messages, with what is kept already, are known to complete. */

@@ -2,15 +2,15 @@
  * What leaves the archive: deleted messages, those that the member has cleared, a whole conversation. The journal
  * forgets them first, so that no write under way brings them back.
  */
-import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
+import { answerOf } from '../core/database.ts'
 import { guardAsync } from '../core/guard.ts'
+import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { inArchive, readRecord, rowsOf, type ArchiveRow, type ArchiveStores } from './archive-database.ts'
 import { kvdQxArchivePutManyV741 } from './archive-put.ts'
 import { kvdQxArchiveOwnerV741 } from './local-owner.ts'
 import { kvdQxHistoryForgetV1 } from './write-journal.ts'
-import { answerOf } from '../core/database.ts'
 
 const messageIds = (ids: readonly unknown[]): number[] => [...new Set(ids.map(num))].filter((id) => id > 0)
 

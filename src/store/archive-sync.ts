@@ -4,20 +4,20 @@
  * reads on further up loads what is older then. Each run goes on where the last one stopped, and a copy that holds
  * enough costs no request. Inside the phone app nothing is copied ahead.
  */
+import { conversationById } from '../core/chat.ts'
+import { wait, whenIdle } from '../core/clock.ts'
+import { followers } from '../core/followers.ts'
+import { guardAsync } from '../core/guard.ts'
 import {
   kvdQxConversationClearAcceptsV766,
   kvdQxConversationClearCaptureV766,
   type ClearSnapshot,
 } from '../core/model/clear-cutoffs.ts'
-import { conversationById } from '../core/chat.ts'
-import { wait, whenIdle } from '../core/clock.ts'
 import { kvdQxApplyDeleteTombstonesToMessages } from '../core/model/delete-tombstones.ts'
-import { followers } from '../core/followers.ts'
-import { guardAsync } from '../core/guard.ts'
 import { kvdAliasMsg } from '../core/names.ts'
-import { qxCanPoll } from '../core/wire/poll-permission.ts'
 import type { ApiResult, Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
+import { qxCanPoll } from '../core/wire/poll-permission.ts'
 import { api } from '../core/wire/transport.ts'
 import { emptyRecord, inArchive, readRecord } from './archive-database.ts'
 import { kvdQxArchivePutManyV741 } from './archive-put.ts'

@@ -2,9 +2,10 @@
  * Reading the archive of kept messages. What earlier pages could not finish writing is made up for first, so that a
  * read never misses what the device has.
  */
-import { kvdQxApplyDeleteTombstonesToMessages } from '../core/model/delete-tombstones.ts'
-import { kvdQxFilterMessagesForClearV766 } from '../core/model/clear-cutoffs.ts'
+import { answerOf } from '../core/database.ts'
 import { guardAsync } from '../core/guard.ts'
+import { kvdQxFilterMessagesForClearV766 } from '../core/model/clear-cutoffs.ts'
+import { kvdQxApplyDeleteTombstonesToMessages } from '../core/model/delete-tombstones.ts'
 import { kvdAliasMsg } from '../core/names.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
@@ -18,7 +19,6 @@ import {
   kvdQxHistoryReadJournalV1,
   kvdQxHistorySaveJournalV1,
 } from './write-journal.ts'
-import { answerOf } from '../core/database.ts'
 
 const smallestPage = 8
 const KVD_QXCHAT_CACHE_DRAIN_BATCH_V763 = 160

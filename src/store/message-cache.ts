@@ -3,15 +3,15 @@
  * where the archive's database takes a moment. Only a copy for quick painting; the archive has the same messages.
  */
 import { kvdQxNativeAndroidRuntimeV800 } from '../core/device/android-app.ts'
-import { kvdQxApplyDeleteTombstonesToMessages } from '../core/model/delete-tombstones.ts'
 import { forget, recall, tryRemember } from '../core/device/device-store.ts'
 import { followers } from '../core/followers.ts'
 import { guard } from '../core/guard.ts'
+import { kvdQxApplyDeleteTombstonesToMessages } from '../core/model/delete-tombstones.ts'
 import { kvdQxCanonicalMessageOrderIdV734 } from '../core/model/message-signatures.ts'
 import { kvdAliasMsg } from '../core/names.ts'
-import { kvdQxAndroidTypingHotV826 } from '../core/wire/poll-permission.ts'
 import type { DisplayItem, Message } from '../core/records.ts'
 import { isRecord, num, parseJson } from '../core/text.ts'
+import { kvdQxAndroidTypingHotV826 } from '../core/wire/poll-permission.ts'
 import { kvdQxArchivePutManyV741 } from './archive-put.ts'
 import { kvdQxArchiveForgetConversationV741 } from './archive-removal.ts'
 import { kvdQxLocalHistoryVisibilityV1 } from './history-record.ts'

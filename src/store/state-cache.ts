@@ -7,15 +7,15 @@
  */
 import { kvdQxSyncGiftPermissionsV1 } from '../appearance/gift-catalogue.ts'
 import { chat } from '../core/chat.ts'
-import { kvdQxObserveConversationCutoffsV766 } from '../core/model/clear-cutoffs.ts'
 import { whenIdle } from '../core/clock.ts'
 import { forget, recall, remember } from '../core/device/device-store.ts'
+import { kvdQxObserveConversationCutoffsV766 } from '../core/model/clear-cutoffs.ts'
 import { kvdQxCanReadSavedPrivate, kvdQxStateCacheOwns } from '../core/model/friend-gate.ts'
 import { fetchFacesOf, kvdQxNormalizeProfileAvatarsV720 } from '../core/model/profile-avatars.ts'
 import { kvdQxPublishStateVRoot } from '../core/model/publish-state.ts'
 import type { State } from '../core/records.ts'
-import { forgetStateTokens } from '../core/wire/state-refresh.ts'
 import { isRecord, parseJson } from '../core/text.ts'
+import { forgetStateTokens } from '../core/wire/state-refresh.ts'
 
 export const KVD_QXCHAT_STATE_CACHE_KEY = 'kvd_qxchat_state_cache_v309'
 

@@ -1,11 +1,11 @@
 /** Deleting the own account: nothing happens without a clear yes, and nothing comes back afterwards. */
 import { expect, test, vi } from 'vitest'
-import { chat } from '../../src/core/chat.ts'
-import { qxCanPoll } from '../../src/core/wire/poll-permission.ts'
-import { api } from '../../src/core/wire/transport.ts'
-import { page } from '../../src/core/page.ts'
 import { installAccountDeletion } from '../../src/account/account-deletion.ts'
 import { installLogout } from '../../src/account/logout.ts'
+import { chat } from '../../src/core/chat.ts'
+import { page } from '../../src/core/page.ts'
+import { qxCanPoll } from '../../src/core/wire/poll-permission.ts'
+import { api } from '../../src/core/wire/transport.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 
 const dialogText = () =>

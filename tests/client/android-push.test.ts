@@ -1,8 +1,8 @@
 /** Notifications by the phone app: the site learns its push token, and the menu's entry tells how things stand. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { $, publish } from '../../src/core/page.ts'
-import { installAndroidPush, kvdQxAndroidPushRefreshButtonV769 } from '../../src/notify/android-push.ts'
 import { kvdQxSaveNativeFcmToken } from '../../src/notify/android-push-token.ts'
+import { installAndroidPush, kvdQxAndroidPushRefreshButtonV769 } from '../../src/notify/android-push.ts'
 import { site, startPage } from './fixtures.ts'
 import { expectFailures } from './setup.ts'
 

@@ -1,9 +1,9 @@
 /** The archive of kept messages, with the faults that devices really have. */
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { chat, me } from '../../src/core/chat.ts'
+import { storedKeys } from '../../src/core/device/device-store.ts'
 import { kvdQxConversationClearStateV766 } from '../../src/core/model/clear-cutoffs.ts'
 import { kvdQxDeleteTombstones, kvdQxRememberDeleteTombstones } from '../../src/core/model/delete-tombstones.ts'
-import { storedKeys } from '../../src/core/device/device-store.ts'
 import type { Message } from '../../src/core/records.ts'
 import { KVD_QXCHAT_ARCHIVE_DB_V741, kvdQxArchiveOpenV741 } from '../../src/store/archive-database.ts'
 import { kvdQxArchivePutManyV741, type PutOptions } from '../../src/store/archive-put.ts'

@@ -4,8 +4,8 @@ import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
 import '../../site/page/modules/profile-avatar-cropper.ts'
-import { pageGlobal } from '../../src/core/page.ts'
 import type { AvatarCropper } from '../../src/account/profile-picture.ts'
+import { pageGlobal } from '../../src/core/page.ts'
 
 /** Three squares side by side: red, lime, blue. */
 async function flag(): Promise<File> {

@@ -1,13 +1,13 @@
 /** What app, server and notifications learn of the conversation on screen. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { readActive } from '../../src/conversation/reading/read-active.ts'
-import { chat } from '../../src/core/chat.ts'
-import { qxNotifyServiceWorkerState } from '../../src/core/wire/client-state.ts'
-import { page, publish } from '../../src/core/page.ts'
 import {
   kvdQxClearMutedConversationNotificationsV635,
   qxClearPushForConversation,
 } from '../../src/conversation/reading/clear-notifications.ts'
+import { readActive } from '../../src/conversation/reading/read-active.ts'
+import { chat } from '../../src/core/chat.ts'
+import { page, publish } from '../../src/core/page.ts'
+import { qxNotifyServiceWorkerState } from '../../src/core/wire/client-state.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 import { expectFailures } from './setup.ts'
 

@@ -1,8 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { connect, type Ask } from '../../src/core/ask.ts'
-import { chat } from '../../src/core/chat.ts'
-import { page } from '../../src/core/page.ts'
 import { installComposer } from '../../src/composer/box/composer-events.ts'
 import { kvdQxComposerHardClear, sendIntent } from '../../src/composer/box/composer-guards.ts'
 import { resizeComposer } from '../../src/composer/box/composer-size.ts'
@@ -21,6 +18,9 @@ import {
 } from '../../src/composer/box/marker-guard.ts'
 import { composerInput, kvdQxMoveCaretToEnd, kvdQxRichComposerPlainText } from '../../src/composer/box/rich-input.ts'
 import { KVD_QXCHAT_OFFLINE_QUEUE_KEY } from '../../src/composer/sending/send-queue.ts'
+import { connect, type Ask } from '../../src/core/ask.ts'
+import { chat } from '../../src/core/chat.ts'
+import { page } from '../../src/core/page.ts'
 import { privateWith, sampleState, site, startPage } from './fixtures.ts'
 
 const root = document.documentElement

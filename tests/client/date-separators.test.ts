@@ -2,12 +2,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
+import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import {
   kvdQxInstallDateSeparatorsV1,
   kvdQxSyncDateSeparatorsV1,
 } from '../../src/message-view/times/date-separators.ts'
 import { kvdQxDateSeparatorLabelV1, postTime } from '../../src/message-view/times/date-words.ts'
-import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { refreshPostTimes } from '../../src/message-view/times/post-times.ts'
 import { message, sampleState, startPage } from './fixtures.ts'
 

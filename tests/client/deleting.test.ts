@@ -23,15 +23,15 @@ import '../../src/styles.css'
 import '../../src/later.css'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
-import { connectUnsentMessages } from '../../src/message-view/rows/unsent-messages.ts'
-import { rowActions } from '../../src/message-view/rows/row-actions.ts'
 import { replyMsgFromQuoteTarget } from '../../src/message-view/rows/quotes.ts'
+import { rowActions } from '../../src/message-view/rows/row-actions.ts'
 import {
   currentMsgFromRow,
   kvdQxMediaGroupActionMessageV752,
   kvdQxRowByMid,
   type MessageRow,
 } from '../../src/message-view/rows/row-lookup.ts'
+import { connectUnsentMessages } from '../../src/message-view/rows/unsent-messages.ts'
 import { qxReadMsgCache } from '../../src/store/message-cache.ts'
 import { message, now, openFirstConversation, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'

@@ -4,14 +4,14 @@ import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { api } from '../../src/core/wire/transport.ts'
-import { installDeliveryReceipts } from '../../src/message-view/status/delivery-receipts.ts'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { messageRows } from '../../src/message-view/rows/row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from '../../src/message-view/rows/runs.ts'
+import { installDeliveryReceipts } from '../../src/message-view/status/delivery-receipts.ts'
+import { wakeReceipts } from '../../src/message-view/status/receipt-queue.ts'
 import { message, now, sampleState, site, startPage } from './fixtures.ts'
 import { followPage } from './rooms.ts'
-import { wakeReceipts } from '../../src/message-view/status/receipt-queue.ts'
 
 beforeAll(() => {
   installDeliveryReceipts()

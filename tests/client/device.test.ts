@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { kvdQxRefreshDeviceLocationOnChatOpen } from '../../src/account/device-location.ts'
 import { appGlobals, deviceBridges } from '../../src/core/device/android-app.ts'
 import {
   kvdQxLoginDeviceAndroidModel,
@@ -10,9 +11,8 @@ import {
   learnDeviceModel,
 } from '../../src/core/device/device-identity.ts'
 import { kvdQxChatOpenGpsPayload } from '../../src/core/device/gps-position.ts'
-import { kvdQxRefreshDeviceLocationOnChatOpen } from '../../src/account/device-location.ts'
-import { pageGlobal, publish } from '../../src/core/page.ts'
 import { kvdQxApplyNativeDeviceInfo, kvdQxPullNativeFcmTokenFromBridge } from '../../src/core/device/push-token.ts'
+import { pageGlobal, publish } from '../../src/core/page.ts'
 import { site, startPage } from './fixtures.ts'
 
 const idKey = 'kvd_qxchat_login_device_id_v456'

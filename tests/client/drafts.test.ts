@@ -1,5 +1,4 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { chat } from '../../src/core/chat.ts'
 import { kvdQxComposerHardClear } from '../../src/composer/box/composer-guards.ts'
 import {
   draftWasSent,
@@ -13,6 +12,7 @@ import {
   textTypedIn,
 } from '../../src/composer/box/drafts.ts'
 import { composerInput } from '../../src/composer/box/rich-input.ts'
+import { chat } from '../../src/core/chat.ts'
 import { privateWith, sampleState, startPage } from './fixtures.ts'
 
 const box = () => composerInput()!

@@ -1,14 +1,14 @@
 /** A chat page with a site behind it that answers what a test tells it to, and a few members and messages. */
 import { expect, vi } from 'vitest'
+import { installConversationClear } from '../../site/page/modules/conversation-clear.ts'
+import { chatBody } from '../../site/page/shell.ts'
 import { chat } from '../../src/core/chat.ts'
-import { kvdQxIsDefinitelyOfflineV537, kvdQxProbeConnectivityV537 } from '../../src/core/wire/network.ts'
 import { endLayers } from '../../src/core/layers/layers.ts'
 import { onNewIntent } from '../../src/core/model/intent.ts'
-import { onSessionEnd } from '../../src/core/wire/session-end.ts'
 import { findElements, page } from '../../src/core/page.ts'
 import type { Conversation, Message, State } from '../../src/core/records.ts'
-import { chatBody } from '../../site/page/shell.ts'
-import { installConversationClear } from '../../site/page/modules/conversation-clear.ts'
+import { kvdQxIsDefinitelyOfflineV537, kvdQxProbeConnectivityV537 } from '../../src/core/wire/network.ts'
+import { onSessionEnd } from '../../src/core/wire/session-end.ts'
 
 // As the client's start does.
 onNewIntent(endLayers)

@@ -1,12 +1,12 @@
 /** The conversation's header and its menu, and what the menu's actions do to the conversation they were chosen for. */
 import { beforeEach, expect, test, vi } from 'vitest'
+import { installHeaderMenu } from '../../src/conversation/frame/header-menu.ts'
+import { onHeaderPainted, renderHeader } from '../../src/conversation/frame/header.ts'
 import type { Ask } from '../../src/core/ask.ts'
 import { chat, conversationById } from '../../src/core/chat.ts'
 import { homeFolder } from '../../src/core/model/home-folder.ts'
 import { page, publish } from '../../src/core/page.ts'
 import type { Conversation } from '../../src/core/records.ts'
-import { installHeaderMenu } from '../../src/conversation/frame/header-menu.ts'
-import { onHeaderPainted, renderHeader } from '../../src/conversation/frame/header.ts'
 import { group, message, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -1,23 +1,23 @@
 /** Going back to the list, and what the browser's history holds. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setTyping } from '../../src/composer/box/typing-signal.ts'
-import type { Ask } from '../../src/core/ask.ts'
-import { chat } from '../../src/core/chat.ts'
-import { friendGate } from '../../src/core/model/friend-gate.ts'
 import { takeOverSend } from '../../src/composer/sending/confirmed-sends.ts'
 import { confirmItems, nonceOf, storeQueueItem } from '../../src/composer/sending/send-queue.ts'
-import { installLastWords } from '../../src/home/last-words.ts'
-import { homeFolder } from '../../src/core/model/home-folder.ts'
-import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../../src/core/model/home-pin.ts'
-import { kvdQxConversationIntentGeneration } from '../../src/core/model/intent.ts'
-import { inHomeMode, page } from '../../src/core/page.ts'
 import {
   historyLock,
   kvdQxHistoryOpenConversation,
   kvdQxHistorySetHome,
 } from '../../src/conversation/opening/browser-history.ts'
+import type { Ask } from '../../src/core/ask.ts'
+import { chat } from '../../src/core/chat.ts'
+import { friendGate } from '../../src/core/model/friend-gate.ts'
+import { homeFolder } from '../../src/core/model/home-folder.ts'
+import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../../src/core/model/home-pin.ts'
+import { kvdQxConversationIntentGeneration } from '../../src/core/model/intent.ts'
+import { inHomeMode, page } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/home-state.ts'
+import { installLastWords } from '../../src/home/last-words.ts'
 import { installLeaving, kvdChatFriendSync, kvdQxReturnToChatList } from '../../src/home/leaving.ts'
 import { group, message, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'

@@ -22,8 +22,8 @@ import {
   kvdQxResetNativeScrollForConversationOpenV739,
   type ScrollFollower,
 } from '../../src/message-view/log/member-scroll.ts'
-import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/log/opening-scroll.ts'
+import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxRowByMid } from '../../src/message-view/rows/row-lookup.ts'
 import { refreshSeenStatusFast } from '../../src/message-view/status/status-polling.ts'
 import { message, openFirstConversation, site, startPage } from './fixtures.ts'

@@ -3,13 +3,6 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
-import { chat } from '../../src/core/chat.ts'
-import { $, page } from '../../src/core/page.ts'
-import { kvdQxPublishStateVRoot } from '../../src/core/model/publish-state.ts'
-import { onSessionEnd, sessionHasEnded } from '../../src/core/wire/session-end.ts'
-import { renderHome } from '../../src/home/chat-list.ts'
-import { kvdChatHomeSelect } from '../../src/home/home-shell.ts'
-import { kvdChatHome } from '../../src/home/home-state.ts'
 import {
   kvdChatPreviewCurrentDeviceText,
   kvdQxDeviceTimeText,
@@ -20,6 +13,13 @@ import {
   kvdChatPreviewOpenLoginDevices,
   kvdChatPreviewResetLoginDevices,
 } from '../../src/account/login-devices.ts'
+import { chat } from '../../src/core/chat.ts'
+import { kvdQxPublishStateVRoot } from '../../src/core/model/publish-state.ts'
+import { $, page } from '../../src/core/page.ts'
+import { onSessionEnd, sessionHasEnded } from '../../src/core/wire/session-end.ts'
+import { renderHome } from '../../src/home/chat-list.ts'
+import { kvdChatHomeSelect } from '../../src/home/home-shell.ts'
+import { kvdChatHome } from '../../src/home/home-state.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

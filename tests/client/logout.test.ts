@@ -1,11 +1,11 @@
 /** Leaving the account: what the server must say first, and what stays on a device that several members share. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from '../../src/account/local-traces.ts'
+import { installLogout, qxLogout } from '../../src/account/logout.ts'
 import { kvdQxOfflineMediaPut, KVD_QXCHAT_OFFLINE_MEDIA_DB } from '../../src/composer/sending/media-files.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page, publish } from '../../src/core/page.ts'
 import { api } from '../../src/core/wire/transport.ts'
-import { kvdQxClearLocalAccountCaches, kvdQxPurgeAuthShellCacheV697 } from '../../src/account/local-traces.ts'
-import { installLogout, qxLogout } from '../../src/account/logout.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../../src/store/history-flush.ts'
 import { qxQueueMsgCacheFromStoreV639 } from '../../src/store/message-cache.ts'
 import { kvdQxWriteStateCache } from '../../src/store/state-cache.ts'

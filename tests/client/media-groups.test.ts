@@ -9,13 +9,13 @@ import {
   kvdQxRenderConfirmedMediaBatchV770,
   showWaitingPicture,
 } from '../../src/message-view/media/confirmed-media.ts'
+import { installMediaGallery } from '../../src/message-view/media/media-gallery.ts'
 import {
   kvdQxIncrementalMediaDisplayV770,
   qxChatGroupMediaMessages,
   waitingPictures,
 } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
-import { installMediaGallery } from '../../src/message-view/media/media-gallery.ts'
 import { installRowGestures } from '../../src/message-view/rows/row-gestures.ts'
 import {
   kvdQxFindMediaGroupContainingId,

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../../src/conversation/calls/call-buttons.ts'
 import { chat } from '../../src/core/chat.ts'
+import { $, page } from '../../src/core/page.ts'
 import { onNetworkShown } from '../../src/core/wire/network-strip.ts'
 import {
   followNetwork,
@@ -10,7 +11,6 @@ import {
   kvdQxNetMark,
   kvdQxProbeConnectivityV537,
 } from '../../src/core/wire/network.ts'
-import { $, page } from '../../src/core/page.ts'
 import {
   duringDeletion,
   kvdQxArmDeleteCritical,

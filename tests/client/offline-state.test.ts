@@ -1,19 +1,19 @@
 /** Without the server members see what the device has kept, and only what it may show them. */
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/first-load.ts'
 import {
   kvdQxKeepUiOnTransientStateErrorV662,
   kvdQxUseCachedStateOffline,
   kvdQxWarmBootStateCacheV662,
 } from '../../src/conversation/opening/offline-view.ts'
-import { kvdQxOpenSavedThreadV1 } from '../../src/conversation/opening/first-load.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { chat } from '../../src/core/chat.ts'
+import { nowSeconds } from '../../src/core/chat.ts'
 import { recall } from '../../src/core/device/device-store.ts'
 import { friendGate, kvdChatFriendListHidden } from '../../src/core/model/friend-gate.ts'
-import { kvdQxNetMark } from '../../src/core/wire/network.ts'
-import { nowSeconds } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { State } from '../../src/core/records.ts'
+import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { kvdQxPatchHomePresenceV722, renderHome } from '../../src/home/chat-list.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { flushMessageCache, qxQueueMsgCacheFromStoreV639 } from '../../src/store/message-cache.ts'

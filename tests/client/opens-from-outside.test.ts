@@ -1,15 +1,5 @@
 /** Ways into a conversation from outside the chat: notifications, the address, the last visit. */
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import type { Ask } from '../../src/core/ask.ts'
-import { chat } from '../../src/core/chat.ts'
-import {
-  kvdQxAndroidHomePinnedV829,
-  kvdQxAndroidPinHomeV829,
-  kvdQxAndroidReleaseHomePinV829,
-} from '../../src/core/model/home-pin.ts'
-import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
-import { page, publish } from '../../src/core/page.ts'
-import { stateLoad } from '../../src/core/wire/state-refresh.ts'
 import {
   installOpensFromOutside,
   kvdQxOpenInitialConversationOnceV722,
@@ -24,6 +14,16 @@ import {
   qxIsVoiceLaunchPayload,
 } from '../../src/conversation/opening/page-address.ts'
 import { qxLastRememberedConversationId, qxRememberView } from '../../src/conversation/opening/remembered-view.ts'
+import type { Ask } from '../../src/core/ask.ts'
+import { chat } from '../../src/core/chat.ts'
+import {
+  kvdQxAndroidHomePinnedV829,
+  kvdQxAndroidPinHomeV829,
+  kvdQxAndroidReleaseHomePinV829,
+} from '../../src/core/model/home-pin.ts'
+import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
+import { page, publish } from '../../src/core/page.ts'
+import { stateLoad } from '../../src/core/wire/state-refresh.ts'
 import { privateWith, sampleState, startPage } from './fixtures.ts'
 import { connectRooms, followPage } from './rooms.ts'
 

@@ -2,9 +2,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { installEmojiCatalog } from '../../site/page/modules/emoji-catalog.ts'
 import { installIdentityDisplay } from '../../site/page/modules/identity-display.ts'
 import { installNativeBack } from '../../site/page/modules/native-back.ts'
-import { $, pageGlobal } from '../../src/core/page.ts'
-import { displayName } from '../../src/core/names.ts'
 import { chat } from '../../src/core/chat.ts'
+import { displayName } from '../../src/core/names.ts'
+import { $, pageGlobal } from '../../src/core/page.ts'
 import { sampleState, startPage } from './fixtures.ts'
 
 beforeEach(() => startPage())

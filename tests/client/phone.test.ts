@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import type { hands } from '../../site/phone/hands.ts'
 import type { BridgeCall } from '../../site/phone/bridges.ts'
+import type { hands } from '../../site/phone/hands.ts'
 import type { PhoneState } from '../../site/phone/phone-state.ts'
 import { installSimulatedPhone } from '../../site/phone/simulated-phone.ts'
 import { pageGlobal, publish } from '../../src/core/page.ts'

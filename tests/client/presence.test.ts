@@ -1,8 +1,9 @@
 /** Who counts as here, how absences read, what stands for a face, and what kind of thing a message carries. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { avatarHtml, updateAvatarMenuPreview } from '../../src/core/model/avatars.ts'
 import { chat } from '../../src/core/chat.ts'
 import { time, when } from '../../src/core/clock.ts'
+import { kvdQxMessageSourceLabel } from '../../src/core/device/source-device.ts'
+import { avatarHtml, updateAvatarMenuPreview } from '../../src/core/model/avatars.ts'
 import { convTitle, kvdQxSilenceCallEndUnreadV131, typingLabel } from '../../src/core/model/conversations.ts'
 import {
   isQxChatMediaMsg,
@@ -11,7 +12,6 @@ import {
   kvdQxIsVideoMessage,
   kvdQxPublicImageName,
 } from '../../src/core/model/message-kinds.ts'
-import { page } from '../../src/core/page.ts'
 import {
   isOnlineName,
   lastAvailableShortLabel,
@@ -19,7 +19,7 @@ import {
   presenceBadge,
   privateOtherPresence,
 } from '../../src/core/model/presence.ts'
-import { kvdQxMessageSourceLabel } from '../../src/core/device/source-device.ts'
+import { page } from '../../src/core/page.ts'
 import { build } from '../../src/core/text.ts'
 import { group, message, privateWith, sampleState, startPage } from './fixtures.ts'
 

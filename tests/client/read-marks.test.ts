@@ -1,9 +1,10 @@
 /** Only what the member really has in front of them counts as read. */
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { verified } from '../../src/conversation/history/confirmed-position.ts'
+import { beginOlderHistory, whileReadingOlder } from '../../src/conversation/history/older-history.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741 } from '../../src/conversation/history/older-rows.ts'
 import { loadMessages } from '../../src/conversation/loading/load-messages.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
-import { kvdQxArchiveHydrateCurrentThreadV741 } from '../../src/conversation/history/older-rows.ts'
-import { beginOlderHistory, whileReadingOlder } from '../../src/conversation/history/older-history.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxCanMarkRead, readActive } from '../../src/conversation/reading/read-active.ts'
 import {
@@ -13,7 +14,6 @@ import {
   kvdQxMarkCachedOpenReadV810,
   markReadOnLeaving,
 } from '../../src/conversation/reading/read-marks.ts'
-import { verified } from '../../src/conversation/history/confirmed-position.ts'
 import { chat, me } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'

@@ -2,31 +2,31 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
 import { kvdQxSyncBubbleColors } from '../../src/appearance/bubble-colours.ts'
+import { forgetHistoryPosition, verified } from '../../src/conversation/history/confirmed-position.ts'
+import { beginOlderHistory, noteBeginning } from '../../src/conversation/history/older-history.ts'
 import { kvdQxResidentRestoreThreadV738 } from '../../src/conversation/opening/first-paint.ts'
-import {
-  dropResidentThread,
-  kvdQxResidentCaptureThreadV738,
-  kvdQxTakeResidentHistoryV1,
-} from '../../src/conversation/opening/resident-threads.ts'
 import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
   qxRenderCachedMessages,
   readAhead,
 } from '../../src/conversation/opening/local-paint.ts'
-import { beginOlderHistory, noteBeginning } from '../../src/conversation/history/older-history.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
-import { forgetHistoryPosition, verified } from '../../src/conversation/history/confirmed-position.ts'
+import {
+  dropResidentThread,
+  kvdQxResidentCaptureThreadV738,
+  kvdQxTakeResidentHistoryV1,
+} from '../../src/conversation/opening/resident-threads.ts'
 import { chat, me } from '../../src/core/chat.ts'
 import { wait } from '../../src/core/clock.ts'
 import { kvdQxConversationClearStateV766 } from '../../src/core/model/clear-cutoffs.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
+import { build, html } from '../../src/core/text.ts'
 import { installLinkPreviews } from '../../src/message-view/links/link-previews.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
 import { kvdQxRememberMsgMemory } from '../../src/store/message-cache.ts'
-import { build, html } from '../../src/core/text.ts'
 import { group, message, now, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -1,7 +1,7 @@
 /** Another page of the same site, with the client's store running in it: a second tab, or one that is about to end. */
-import type * as ArchivePut from '../../src/store/archive-put.ts'
 import type * as Chat from '../../src/core/chat.ts'
 import type { State } from '../../src/core/records.ts'
+import type * as ArchivePut from '../../src/store/archive-put.ts'
 
 export interface SecondPage {
   put: typeof ArchivePut.kvdQxArchivePutManyV741

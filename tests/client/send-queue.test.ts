@@ -1,9 +1,5 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { connect, type Ask } from '../../src/core/ask.ts'
-import { chat } from '../../src/core/chat.ts'
-import { noteSiteTime } from '../../src/core/clock.ts'
-import { kvdQxNetMark } from '../../src/core/wire/network.ts'
-import { page, publish } from '../../src/core/page.ts'
+import { composerInput } from '../../src/composer/box/rich-input.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from '../../src/composer/sending/confirmed-nonces.ts'
 import { followSends } from '../../src/composer/sending/confirmed-sends.ts'
 import { kvdQxOfflineMediaGet, kvdQxOfflineMediaPut } from '../../src/composer/sending/media-files.ts'
@@ -12,7 +8,6 @@ import { installSendQueue } from '../../src/composer/sending/queue-wakeups.ts'
 import { kvdQxOfflineQueueMediaFile, kvdQxScheduleOfflineMediaGc } from '../../src/composer/sending/queued-media.ts'
 import { kvdQxOfflineReconcileConfirmedMessages } from '../../src/composer/sending/queued-messages.ts'
 import { kvdQxOfflineQueueAdd, kvdQxRenderOfflineQueueForConversation } from '../../src/composer/sending/queued-rows.ts'
-import { composerInput } from '../../src/composer/box/rich-input.ts'
 import {
   KVD_QXCHAT_OFFLINE_QUEUE_KEY,
   kvdQxOfflineQueueLoad,
@@ -20,6 +15,11 @@ import {
   type OfflineQueueItem,
 } from '../../src/composer/sending/send-queue.ts'
 import { sendMsg } from '../../src/composer/sending/send-text.ts'
+import { connect, type Ask } from '../../src/core/ask.ts'
+import { chat } from '../../src/core/chat.ts'
+import { noteSiteTime } from '../../src/core/clock.ts'
+import { page, publish } from '../../src/core/page.ts'
+import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { expectFailures } from './setup.ts'

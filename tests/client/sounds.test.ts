@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { createChatSounds, type ChatSounds, type SoundSnapshot } from '../../src/composer/sound/sounds.ts'
 import { kvdQxSoundSettingsV1 } from '../../src/composer/sound/sound-cues.ts'
+import { createChatSounds, type ChatSounds, type SoundSnapshot } from '../../src/composer/sound/sounds.ts'
 import { $, page } from '../../src/core/page.ts'
 import { startPage } from './fixtures.ts'
 

@@ -6,8 +6,8 @@ import { chat } from '../../src/core/chat.ts'
 import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
 import { $, page, pageGlobal } from '../../src/core/page.ts'
 import { chooseFile, message, privateWith, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
-import { blobOf } from './story-media.ts'
 import { connectRooms } from './rooms.ts'
+import { blobOf } from './story-media.ts'
 
 const id = 'ab'.repeat(32)
 let saved: string[]

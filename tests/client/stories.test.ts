@@ -13,7 +13,6 @@ import {
 } from '../../src/stories/lists/story-lists.ts'
 import { kvdChatStory, kvdChatStoryId, type DeviceStory, type Story } from '../../src/stories/lists/story-model.ts'
 import { kvdChatStoryPreferences, kvdChatStoryStorePreferences } from '../../src/stories/lists/story-preferences.ts'
-import { kvdChatStoryMarkViewed } from '../../src/stories/viewer/story-views.ts'
 import {
   kvdChatStoryBlue,
   kvdChatStoryHasUnread,
@@ -23,10 +22,11 @@ import {
   kvdChatStoryVisible,
   kvdChatStoryWatched,
 } from '../../src/stories/lists/visible-stories.ts'
+import { kvdChatStoryMarkViewed } from '../../src/stories/viewer/story-views.ts'
 import { atOnce } from './at-once.ts'
 import { group, now, sampleState, site, startPage } from './fixtures.ts'
-import { forgetDeviceStories, signIn, storyOf } from './story-fixtures.ts'
 import { followPage } from './rooms.ts'
+import { forgetDeviceStories, signIn, storyOf } from './story-fixtures.ts'
 
 const database = 'talvenor-android-story-preview'
 const day = 86_400

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { StoryMix } from '../../src/story-camera/sound/audio-mix.ts'
+import type { StoryStage } from '../../src/story-camera/story-layer.ts'
 import { deliverStory } from '../../src/story-camera/studio/story-delivery-182.ts'
 import { exportStory, type StoryExport } from '../../src/story-camera/studio/story-export-186.ts'
-import type { StoryStage } from '../../src/story-camera/story-layer.ts'
 import { createStoryStage } from '../../src/story-camera/studio/story-stage-186.ts'
 import { picture, soundFile, surfaceOf, videoFile } from './story-media.ts'
 

@@ -4,6 +4,7 @@ import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import '../../src/styles.css'
 import '../../src/later.css'
+import { kvdChatStory, type StoryViewer } from '../../src/stories/lists/story-model.ts'
 import { kvdStoryPreviewAttach187, kvdStoryResetPreviews187 } from '../../src/stories/rail/cover-previews.ts'
 import {
   fewerRuns,
@@ -13,7 +14,6 @@ import {
 } from '../../src/stories/reactions/flight-queue.ts'
 import { kvdChatStoryListenForReactions, kvdStoryReactionReader187 } from '../../src/stories/reactions/reaction-feed.ts'
 import { kvdChatStoryFlyReaction } from '../../src/stories/reactions/reaction-flights.ts'
-import { kvdChatStory, type StoryViewer } from '../../src/stories/lists/story-model.ts'
 import { kvdStoryGlyph187 } from '../../src/stories/reactions/story-reactions.ts'
 import { kvdChatStoryOwnerViewers } from '../../src/stories/reactions/viewers-panel.ts'
 import { atOnce } from './at-once.ts'

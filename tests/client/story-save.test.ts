@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, publish } from '../../src/core/page.ts'
 import { kvdChatStorySave } from '../../src/stories/lists/save-story.ts'
-import { kvdChatStoryDownload } from '../../src/stories/viewer/story-download.ts'
 import { kvdChatStoryLoadList } from '../../src/stories/lists/story-lists.ts'
 import {
   kvdChatStory,
@@ -10,6 +9,7 @@ import {
   type DeviceStory,
 } from '../../src/stories/lists/story-model.ts'
 import { kvdChatStoryUploading, kvdChatStoryVisible } from '../../src/stories/lists/visible-stories.ts'
+import { kvdChatStoryDownload } from '../../src/stories/viewer/story-download.ts'
 import { site, startPage } from './fixtures.ts'
 import { forgetDeviceStories, signIn, storyFrom, storyOf } from './story-fixtures.ts'
 

@@ -10,8 +10,8 @@ import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts
 import { kvdChatStoryLoadList, kvdChatStoryRefresh } from '../../src/stories/lists/story-lists.ts'
 import { kvdChatStory, type Story, type StoryArchive } from '../../src/stories/lists/story-model.ts'
 import { installStoryViewer, kvdChatStoryOpen } from '../../src/stories/viewer/story-viewer.ts'
-import { connectRooms } from './rooms.ts'
 import { now, site, startPage } from './fixtures.ts'
+import { connectRooms } from './rooms.ts'
 import { showPixels, signIn, storyOf } from './story-fixtures.ts'
 
 beforeAll(installStoryViewer)

@@ -5,8 +5,8 @@ import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { kvdQxFormatAudioTime, kvdQxVoiceDurationFromName } from '../../src/message-view/media/audio-parts.ts'
-import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxAudioDownloadUrl } from '../../src/message-view/media/voice-card.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { message, sampleState, startPage } from './fixtures.ts'
 
 beforeEach(() => {

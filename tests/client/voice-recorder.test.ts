@@ -7,8 +7,8 @@ import {
   kvdQxVoiceRecorderState as recorder,
 } from '../../src/composer/sound/voice-recorder.ts'
 import { chat } from '../../src/core/chat.ts'
-import { $, page } from '../../src/core/page.ts'
 import { withIndex } from '../../src/core/device/recording-index.ts'
+import { $, page } from '../../src/core/page.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import { build } from 'esbuild'
+import { createHash } from 'node:crypto'
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startSite, until, type TestSite } from './server.ts'

@@ -1,6 +1,6 @@
 /** Who is told of messages while their chat is closed, and who is left in peace. */
-import { join } from 'node:path'
 import Libsql from 'libsql'
+import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { claimsIn, decrypt, startPushService, type Browser, type PushService } from './push-service.ts'
 import { startSite, until, type SignedIn, type TestSite } from './server.ts'

@@ -1,7 +1,7 @@
 /** Personal reminders: each goes out once, by the open chat or by a push, and into the linked calendar. */
+import Libsql from 'libsql'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import Libsql from 'libsql'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { secretToken, startGoogle, type Google } from './google.ts'
 import { startPushService, type PushService } from './push-service.ts'

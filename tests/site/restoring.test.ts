@@ -1,9 +1,9 @@
 /** Copies of the site's data, and the way back to one while members' devices remember more than that. */
+import Libsql from 'libsql'
 import { spawnSync } from 'node:child_process'
 import { chownSync, copyFileSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import Libsql from 'libsql'
 import { expect, test } from 'vitest'
 import { arrive, newGroup, openSite, send, site, soon, type Member } from './members.ts'
 

@@ -1,7 +1,7 @@
-import { connect } from 'node:net'
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
 import Database from 'libsql'
+import { readdirSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { anna, bence, shareSite, site, until } from './server.ts'
 

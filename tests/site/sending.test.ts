@@ -1,6 +1,6 @@
+import Database from 'libsql'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import Database from 'libsql'
 import { beforeAll, expect, test } from 'vitest'
 import { anna, bence, reka, shareSite, site, type Answer } from './server.ts'
 

@@ -2,6 +2,7 @@
  * A real chat site for one test: the built server on a port of its own, with fresh data. The server is bundled as its
  * source is now; the client's files are those that `npm test` has built before.
  */
+import { build } from 'esbuild'
 import { spawn, type ChildProcess } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
@@ -19,7 +20,6 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { build } from 'esbuild'
 import { afterAll, beforeAll } from 'vitest'
 import { WebSocket } from 'ws'
 

@@ -1,8 +1,8 @@
 /** Stories on the server: who gets to see them, for how long, and what their owner learns of those who did. */
+import Database from 'libsql'
 import { existsSync, readdirSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
-import Database from 'libsql'
 import { beforeAll, expect, test } from 'vitest'
 import { anna, bence, reka, shareSite, site, until, type Answer, type SignedIn } from './server.ts'
 

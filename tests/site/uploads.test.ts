@@ -1,6 +1,6 @@
+import Libsql from 'libsql'
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import Libsql from 'libsql'
 import { beforeAll, expect, test } from 'vitest'
 import { anna, bence, reka, shareSite, site, until, type Answer } from './server.ts'
 

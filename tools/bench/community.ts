@@ -6,9 +6,9 @@ import { copyFileSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { openGroup, openPrivate } from '../../site/server/conversations/conversation-lifecycle.ts'
 import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
+import { readSettings } from '../../site/server/ground/settings.ts'
 import { befriend, createMember } from '../../site/server/members/members.ts'
 import { openSession } from '../../site/server/members/sessions.ts'
-import { readSettings } from '../../site/server/ground/settings.ts'
 import { subjects } from '../../site/server/subjects.ts'
 
 const memberCount = 500

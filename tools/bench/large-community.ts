@@ -2,8 +2,8 @@
  * What a community has after five years: 3,000 members, 15,000 conversations, 2 million messages. One group has 230,000
  * of them, and some of its members have read none. Written by the database itself, in less than a minute.
  */
-import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
 import { openNoticeRoom } from '../../site/server/conversations/notice-room.ts'
+import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
 import { createMember } from '../../site/server/members/members.ts'
 import { openSession } from '../../site/server/members/sessions.ts'
 import { subjects } from '../../site/server/subjects.ts'

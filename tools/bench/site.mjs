@@ -1,10 +1,10 @@
 // The real site with its test community, and visitors in a Chromium that is slowed down.
+import * as esbuild from 'esbuild'
 import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import * as esbuild from 'esbuild'
 import { chromium } from 'playwright'
 import { root } from '../setup.mjs'
 import { installStopwatch } from './stopwatch.mjs'

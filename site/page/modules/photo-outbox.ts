@@ -3,8 +3,8 @@
  * when its turn comes: one at a time, again and again, until the server has it or refuses it for good. A page that ends
  * leaves the rest to the next one.
  */
-import { mediaBatchNonce } from '../../../src/composer/sending/client-nonce.ts'
 import type { PhotoOutbox, PhotoOutboxHooks, PhotoOutboxJob } from '../../../src/composer/media/image-runtime.ts'
+import { mediaBatchNonce } from '../../../src/composer/sending/client-nonce.ts'
 import { wait } from '../../../src/core/clock.ts'
 import { guardAsync } from '../../../src/core/guard.ts'
 import type { Message } from '../../../src/core/records.ts'

@@ -1,7 +1,7 @@
 /** Where photos wait on the device. The page may end at any time; what is stored here is sent by the next one. */
 import { photoDatabase, type PhotoOutboxJob } from '../../../src/composer/media/image-runtime.ts'
-import { fileOf, storeFile, type StoredContent } from '../../../src/core/device/stored-file.ts'
 import { endOf, type DatabaseLayout, withDatabase } from '../../../src/core/database.ts'
+import { fileOf, storeFile, type StoredContent } from '../../../src/core/device/stored-file.ts'
 
 /** A waiting photo with the account that it belongs to. */
 type StoredPhoto = Omit<PhotoOutboxJob, 'preview' | 'soundIntent' | 'storageUnavailable'> & { scope: string }

@@ -3,11 +3,11 @@
  * of the phone's own keyboard and hangs over the composer on a desktop. What it does in the chat goes through the
  * client's bridge.
  */
-import trash from '../../../art/icons/trash.svg'
 import plus from '../../../art/icons/plus.svg'
+import trash from '../../../art/icons/trash.svg'
 import type { StickerBridge, StickerKeyboard } from '../../../src/composer/media/stickers.ts'
-import { takeBackPresses } from '../../../src/core/layers/back-press.ts'
 import { icon } from '../../../src/core/icons.ts'
+import { takeBackPresses } from '../../../src/core/layers/back-press.ts'
 import { $, pageGlobal, publish, setHidden } from '../../../src/core/page.ts'
 import { fill, hexOf, html, type Markup } from '../../../src/core/text.ts'
 import { emojiCategories } from './emoji-catalog.ts'

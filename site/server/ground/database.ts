@@ -2,8 +2,8 @@
  * The one database file. Its calls are synchronous, so a write is whole before anything else runs; `write` makes
  * several of them one, and holds back every announcement until they are stored.
  */
-import { join } from 'node:path'
 import Libsql from 'libsql'
+import { join } from 'node:path'
 import { openDataFolder } from './data-folder.ts'
 import { guarded } from './report.ts'
 import { WrongSetting } from './settings.ts'

@@ -2,8 +2,8 @@
  * Sessions: the browser holds a random token in a cookie, the database only its hash. An ended session stays known for
  * a while, so that its device can be told why it has to log in again.
  */
-import { createHash, randomBytes } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
+import { createHash, randomBytes } from 'node:crypto'
 import { nowSeconds } from '../ground/clock.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'

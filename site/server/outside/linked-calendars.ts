@@ -2,8 +2,8 @@
  * Which member has linked which Google account. The token that opens a calendar is stored encrypted, with a key that
  * lies outside the database, and goes when the member unlinks the account.
  */
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import type { FastifyInstance } from 'fastify'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { callerOf } from '../members/sessions.ts'

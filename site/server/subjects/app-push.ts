@@ -4,8 +4,8 @@ import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import type { Subject } from '../ground/subject.ts'
 import { lastPushTo } from '../push/app-push.ts'
-import { appMark } from '../push/push-delivery.ts'
 import { subscriptionsOf } from '../push/message-push.ts'
+import { appMark } from '../push/push-delivery.ts'
 import { testPush } from './push.ts'
 
 export const appPush: Subject = {

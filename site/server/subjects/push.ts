@@ -7,9 +7,9 @@ import type { Push } from '../ground/site.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { setOwn } from '../members/members.ts'
+import { subscriptionsOf } from '../push/message-push.ts'
 import { appMark, isPushEndpoint } from '../push/push-delivery.ts'
 import { isBrowserKeys } from '../push/push-encryption.ts'
-import { subscriptionsOf } from '../push/message-push.ts'
 
 /** The devices of one member; an older one gives way. */
 const mostSubscriptions = 20

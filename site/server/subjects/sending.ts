@@ -2,8 +2,8 @@
  * Takes in what members send. Clients send again whenever an answer was lost, also days later and from two tabs at
  * once: a message is stored once for each nonce, and a repeat gets the first answer again, whatever has changed since.
  */
-import { renameSync } from 'node:fs'
 import { randomBytes } from 'node:crypto'
+import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { channelToken } from '../conversations/channels.ts'
 import { placeIn, placeOf, requireWriting, type Place } from '../conversations/conversation-access.ts'
@@ -13,8 +13,8 @@ import { messageRecords } from '../conversations/message-records.ts'
 import { isNonce, messageBody, oneLine } from '../conversations/message-text.ts'
 import { storeMessage, type MessageDraft } from '../conversations/store-message.ts'
 import { fileTypeOf, honestName } from '../files/file-types.ts'
-import { pictureRatio } from '../files/picture-size.ts'
 import { keepStill } from '../files/member-files.ts'
+import { pictureRatio } from '../files/picture-size.ts'
 import type { Row } from '../ground/database.ts'
 import { has, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'

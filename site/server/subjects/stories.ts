@@ -15,8 +15,8 @@ import type { Caller, Site } from '../ground/site.ts'
 import { type Action, type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
 import { memberIdByName, memberNames, nameKey, strangersTo } from '../members/members.ts'
 import { lastExpiry, ownStory, storiesFor, storyFor } from '../stories/story-access.ts'
-import { layerIn } from '../stories/story-layers.ts'
 import { noteView, reactionsAfter, viewersOf } from '../stories/story-answers.ts'
+import { layerIn } from '../stories/story-layers.ts'
 import { asDownload } from './uploads.ts'
 
 export const stories: Subject = {

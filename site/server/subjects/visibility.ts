@@ -9,8 +9,8 @@ import { flag, has, text, texts } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
-import { liftBlock } from './friends.ts'
 import { allMembers, byShownName, memberIdByName, setOwn, unseenBy } from '../members/members.ts'
+import { liftBlock } from './friends.ts'
 
 type Flag = 0 | 1
 

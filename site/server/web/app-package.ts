@@ -4,9 +4,9 @@
  * the same addresses from the package. The service worker knows only what lies below /chat/, so an app that starts
  * without a network names an address there, URL-encoded in the start page's fragment.
  */
+import type { FastifyInstance, FastifyReply } from 'fastify'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { FastifyInstance, FastifyReply } from 'fastify'
 import {
   androidScriptPath,
   bundleHeader,

@@ -1,11 +1,11 @@
 /** Reads bodies: texts up to a limit, forms with their files written to a temporary place. */
+import type { FastifyRequest } from 'fastify'
 import { randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { FastifyRequest } from 'fastify'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
 import { Refusal } from '../ground/refusal.ts'

@@ -2,9 +2,9 @@
  * The pages of the site: the chat for those who are signed in, the login for everybody else, and the few files that the
  * browser asks for in order to install the chat as an app.
  */
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
-import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { entryPath } from '../../../src/app-pages/packaged-files.ts'
 import { cameraImportMap } from '../../../src/story-camera/import-map.ts'
 import { deadEndPage } from '../../page/dead-end.ts'

@@ -1,7 +1,7 @@
 /** Sends texts that are made for one request: long ones packed, since they shrink to a tenth. */
+import type { FastifyReply } from 'fastify'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import type { FastifyReply } from 'fastify'
 
 const worthPackingLength = 4096
 /** The usual one takes twice the time for the same size. */

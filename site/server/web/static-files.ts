@@ -2,13 +2,13 @@
  * The files that the build made: client, style sheets, sounds, pictures. Texts and programs are compressed once and
  * kept; an address that names the release may be kept by browsers for ever.
  */
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { join, normalize, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
-import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Settings } from '../ground/settings.ts'
 
 const packedTypes: Record<string, string> = {

@@ -2,35 +2,35 @@
  * Wires the message box, the send button and what keeps them company. Every edit saves the draft, grows the box,
  * refreshes the send button and tells the server that the member writes; on a desktop Enter sends.
  */
-import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
+import { atMostEvery } from '../../core/clock.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { page } from '../../core/page.ts'
+import { visibleText } from '../../core/text.ts'
 import { markTypingHot } from '../../core/wire/poll-permission.ts'
+import { kvdQxHandleRichMediaPasteOrDrop } from '../media/media-paste.ts'
+import { sendMsg } from '../sending/send-text.ts'
 import { kvdQxBindComposerSendIntentV1, sendIntent } from './composer-guards.ts'
 import { kvdQxScheduleComposerResizeV320, refreshComposer } from './composer-size.ts'
+import { installDesktopKeys } from './desktop-keys.ts'
 import { isIos, kvdQxChatSyncDesktopWebComposerClass, kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
 import { followDraft, textTypedIn } from './drafts.ts'
-import { installDesktopKeys } from './desktop-keys.ts'
 import { closeEditModal } from './edit-mode.ts'
 import { ensureComposerOrderV188 } from './foot-order.ts'
+import { isPasting, kvdQxInitRichComposerInput, pasteText, wordsOf } from './incoming-text.ts'
 import { kvdQxBindReactionKeepKeyboardV355 } from './keyboard-taps.ts'
 import { kvdQxArmSendComposerFocusLeaseV797 } from './keyboard.ts'
 import { kvdQxBindMarkerDeleteComposerGuardV604 } from './marker-guard.ts'
-import { kvdQxHandleRichMediaPasteOrDrop } from '../media/media-paste.ts'
 import { installReplyBar } from './reply-bar.ts'
-import { isPasting, kvdQxInitRichComposerInput, pasteText, wordsOf } from './incoming-text.ts'
 import {
   kvdQxSyncIOSSendStateSoonV331,
   kvdQxSyncSendStateOnInputV776,
   showGiftIcon,
   showSendArrowAtOnce,
 } from './send-button.ts'
-import { sendMsg } from '../sending/send-text.ts'
 import { installToolsPanel, kvdQxCollapseComposerToolsForTyping } from './tools-panel.ts'
 import { markTyping, stopTypingNow } from './typing-signal.ts'
-import { visibleText } from '../../core/text.ts'
-import { atMostEvery } from '../../core/clock.ts'
 
 /** Runs once, at start. */
 export function installComposer(): void {

@@ -4,8 +4,8 @@
  * newest message in view above it.
  */
 import { chat } from '../../core/chat.ts'
-import { inHomeMode, page } from '../../core/page.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
+import { inHomeMode, page } from '../../core/page.ts'
 import { forceLogBottom, isChatView, kvdQxIsNearBottom } from '../../message-view/log/log-scroll.ts'
 import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
 import { updateMobileSendIcon } from './send-button.ts'

@@ -7,13 +7,13 @@
  * So a box changes only its own part of the draft, and a text that is sent takes only itself away.
  */
 import { chat, me } from '../../core/chat.ts'
+import { sinceMs } from '../../core/clock.ts'
 import { kvdQxIsMobileSendLike } from '../../core/device/device-platform.ts'
 import { forget, recall, remember } from '../../core/device/device-store.ts'
 import { same } from '../../core/names.ts'
 import { refreshComposer } from './composer-size.ts'
 import { composerMaxLength, withoutHalfSign } from './incoming-text.ts'
 import { composerInput, kvdQxMoveCaretToEnd } from './rich-input.ts'
-import { sinceMs } from '../../core/clock.ts'
 
 /** Phones write slowly while their keyboard works. */
 const delayMs = { phone: 360, desktop: 260 }

@@ -3,8 +3,8 @@
  * back when the edit ends, whatever ends it. How a changed text is saved is up to the room that began the edit.
  */
 import { ask } from '../../core/ask.ts'
-import { takeBackPresses } from '../../core/layers/back-press.ts'
 import { chat } from '../../core/chat.ts'
+import { takeBackPresses } from '../../core/layers/back-press.ts'
 import { page } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
 import { refreshComposer } from './composer-size.ts'

@@ -3,8 +3,8 @@
  * catalogue, and what is picked there goes in at the caret.
  */
 import { searchField } from '../../core/fields.ts'
-import { moveByArrow } from '../../core/layers/layer-keys.ts'
 import { guard } from '../../core/guard.ts'
+import { moveByArrow } from '../../core/layers/layer-keys.ts'
 import { onNewIntent } from '../../core/model/intent.ts'
 import { $, inHomeMode, page, pageGlobal } from '../../core/page.ts'
 import { fill, html, type Markup } from '../../core/text.ts'

@@ -5,12 +5,12 @@
 import { quickGift } from '../../appearance/gift-choice.ts'
 import { KVD_QXCHAT_BEER_BODY, type Gift } from '../../appearance/gift-messages.ts'
 import { chat } from '../../core/chat.ts'
+import { sinceMs } from '../../core/clock.ts'
 import { enterLater } from '../../core/later.ts'
 import { page } from '../../core/page.ts'
-import { sendIntent } from './composer-guards.ts'
 import { mediaSend, tellBusy } from '../media/media-send.ts'
 import { nonceOf, type OfflineQueueItem } from '../sending/send-queue.ts'
-import { sinceMs } from '../../core/clock.ts'
+import { sendIntent } from './composer-guards.ts'
 
 const afterTextPressMs = 1000
 const afterTextSendMs = 650

@@ -4,8 +4,9 @@
  * repeated as a click of our own. Everything listens on the document, before the controls themselves.
  */
 import { chat } from '../../core/chat.ts'
-import { $, page, publish } from '../../core/page.ts'
+import { sinceMs, stretch } from '../../core/clock.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
+import { $, page, publish } from '../../core/page.ts'
 import { isIos } from './desktop-mode.ts'
 import {
   keyboardHold,
@@ -16,7 +17,6 @@ import {
   kvdQxReactionAndroidOwnerV793,
 } from './keyboard.ts'
 import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
-import { sinceMs, stretch } from '../../core/clock.ts'
 
 const longestTapMs = 1800
 const farthestTapPx = 28

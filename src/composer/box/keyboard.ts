@@ -5,15 +5,15 @@
  * it is only told when.
  */
 import { chat } from '../../core/chat.ts'
+import { stretch } from '../../core/clock.ts'
 import { hasMouse } from '../../core/device/device-platform.ts'
 import { guard } from '../../core/guard.ts'
-import { inHomeMode, page } from '../../core/page.ts'
 import { kvdQxComposerLayoutSyncV780, phoneLayout } from '../../core/layers/phone-layout.ts'
+import { inHomeMode, page } from '../../core/page.ts'
 import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
 import { composerSelection, selectInComposer } from './insert-text.ts'
 import { kvdQxMoveCaretToEnd } from './rich-input.ts'
 import { kvdQxComposerHasSendPayloadV671 } from './send-button.ts'
-import { stretch } from '../../core/clock.ts'
 
 const sendLeaseMs = 2500
 const largestTouchWindowPx = 760

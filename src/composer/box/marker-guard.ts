@@ -3,12 +3,12 @@
  * autocorrection types then is undone, caret included. Also puts the log back where it was when such a message goes.
  */
 import { chat } from '../../core/chat.ts'
+import { stretch, type Stretch } from '../../core/clock.ts'
 import { page } from '../../core/page.ts'
 import { scrollLogTo } from '../../message-view/log/log-scroll.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
 import { refreshComposer } from './composer-size.ts'
 import { composerInput } from './rich-input.ts'
-import { stretch, type Stretch } from '../../core/clock.ts'
 
 const longestMenuMs = 120_000
 const leastWindDownMs = 400

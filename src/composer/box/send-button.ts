@@ -5,13 +5,13 @@
  */
 import { giftHtml } from '../../appearance/gift-art.ts'
 import { kvdQxAllowedGiftIdsV1, quickGift } from '../../appearance/gift-choice.ts'
-import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { chat } from '../../core/chat.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { doors } from '../../core/later.ts'
 import { page } from '../../core/page.ts'
 import { fill, html, noMarkup } from '../../core/text.ts'
-import { isIos } from './desktop-mode.ts'
 import { pickedMedia } from '../media/picked-media.ts'
+import { isIos } from './desktop-mode.ts'
 import { composerShowsText } from './rich-input.ts'
 
 /** Visible text stands in the box, or photos wait for this button. */

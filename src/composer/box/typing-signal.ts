@@ -2,10 +2,10 @@
  * Tells the server whether the member is writing in the open conversation: "on" with the first letter, again every
  * few seconds while the writing goes on, "off" after a pause, on a send and when the text is gone.
  */
-import { fresh, headersFor } from '../../core/wire/api-request.ts'
 import { chat } from '../../core/chat.ts'
 import { sinceMs, wait } from '../../core/clock.ts'
 import { inHomeMode, qxPageVisible } from '../../core/page.ts'
+import { fresh, headersFor } from '../../core/wire/api-request.ts'
 import { kvdQxRtPoke } from '../../core/wire/realtime-channel.ts'
 import { composerShowsText } from './rich-input.ts'
 

@@ -2,11 +2,11 @@
 import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
-import { refreshComposer } from '../box/composer-size.ts'
 import { kvdQxCurrentConvBlocked } from '../box/composer-guards.ts'
+import { refreshComposer } from '../box/composer-size.ts'
+import { composerInput, kvdQxComposerText } from '../box/rich-input.ts'
 import { kvdQxFileFromDataOrBlobUrl } from './keyboard-media.ts'
 import { kvdQxSendPickedMediaNow } from './media-send.ts'
-import { composerInput, kvdQxComposerText } from '../box/rich-input.ts'
 
 const embedded = 'img, video, source'
 

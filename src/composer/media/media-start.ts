@@ -1,7 +1,7 @@
 /** Everything by which files get into the chat, but for recordings. */
 import { guardEach } from '../../core/guard.ts'
-import { installKeyboardMedia } from './keyboard-media.ts'
 import { holdsFiles } from '../sending/media-files.ts'
+import { installKeyboardMedia } from './keyboard-media.ts'
 import { installMediaPaste } from './media-paste.ts'
 import { installMediaPickers } from './media-pickers.ts'
 import { installPhotoOutbox } from './photo-outbox.ts'

@@ -3,17 +3,17 @@
  * everything that it asks of the server goes through here.
  */
 import { chat } from '../../core/chat.ts'
+import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
 import { kvdQxCanWrite } from '../../core/model/friend-gate.ts'
 import { onNewIntent } from '../../core/model/intent.ts'
 import { $, pageGlobal, publish } from '../../core/page.ts'
 import type { ApiResult } from '../../core/records.ts'
-import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { api, apiForm } from '../../core/wire/transport.ts'
 import { isChatView } from '../../message-view/log/log-scroll.ts'
 import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from '../../store/local-owner.ts'
-import { takeOverSend } from '../sending/confirmed-sends.ts'
 import { composerSelection, kvdQxInsertComposerText } from '../box/insert-text.ts'
+import { takeOverSend } from '../sending/confirmed-sends.ts'
 import type { SendAnswer } from '../sending/send-answer.ts'
 
 /** What the page offers in return. */

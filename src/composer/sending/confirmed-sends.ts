@@ -4,16 +4,16 @@
  * say here.
  */
 import { chat } from '../../core/chat.ts'
+import { subjectFollowers } from '../../core/followers.ts'
 import { guard } from '../../core/guard.ts'
 import { isQxChatMediaMsg } from '../../core/model/message-kinds.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
-import { kvdQxRenderConfirmedMediaBatchV770 } from '../../message-view/media/confirmed-media.ts'
 import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
+import { kvdQxRenderConfirmedMediaBatchV770 } from '../../message-view/media/confirmed-media.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { dropPreviews, kvdQxOfflineRemoveRenderedRowV772, rowOfNonce } from './queued-rows.ts'
 import type { SendAnswer } from './send-answer.ts'
-import { subjectFollowers } from '../../core/followers.ts'
 
 interface SendFollower {
   /** The server has the message. May answer a fuller copy, which is then drawn. */

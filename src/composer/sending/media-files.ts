@@ -2,9 +2,9 @@
  * Files that wait to be sent, in a database of their own: the key-value store is too small for them. Nothing here
  * knows the queue; a record is a file, its key and when it was stored.
  */
-import { guardAsync } from '../../core/guard.ts'
-import { fileOf, storeFile, type StoredContent } from '../../core/device/stored-file.ts'
 import { sharedDatabase } from '../../core/database.ts'
+import { fileOf, storeFile, type StoredContent } from '../../core/device/stored-file.ts'
+import { guardAsync } from '../../core/guard.ts'
 
 export const KVD_QXCHAT_OFFLINE_MEDIA_DB = 'kvd_qxchat_offline_media_v315'
 const KVD_QXCHAT_OFFLINE_MEDIA_STORE = 'files'

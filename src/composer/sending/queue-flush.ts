@@ -4,13 +4,14 @@
  */
 import { msUntil, wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
+import { num } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770, kvdQxLoadStateSoon } from '../../core/wire/state-refresh.ts'
-import { num } from '../../core/text.ts'
-import { takeOverSend } from './confirmed-sends.ts'
-import { rememberRefused } from './confirmed-nonces.ts'
 import { qxClearDraftFor } from '../box/drafts.ts'
+import { rememberRefused } from './confirmed-nonces.ts'
+import { takeOverSend } from './confirmed-sends.ts'
 import { goingUp, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
+import { accountChanged, passingRefusals, verdictOf, type SendAnswer } from './send-answer.ts'
 import {
   changeQueueItem,
   kvdQxOfflineQueueLoad,
@@ -22,7 +23,6 @@ import {
   type OfflineQueueItem,
 } from './send-queue.ts'
 import { tellOfRefusal } from './send-refusals.ts'
-import { accountChanged, passingRefusals, verdictOf, type SendAnswer } from './send-answer.ts'
 import { sendFileItem, sendTextItem } from './send-request.ts'
 
 const offlineWaitMs = 5000

@@ -1,12 +1,13 @@
 /** All that wakes the send queue: the network, the member's return to the page, other tabs, and the start. */
 import { chat } from '../../core/chat.ts'
+import { type Return } from '../../core/wake.ts'
 import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../../core/wire/network.ts'
 import { connectUnsentMessages } from '../../message-view/rows/unsent-messages.ts'
-import { KVD_QXCHAT_OFFLINE_ACK_KEY } from './confirmed-nonces.ts'
 import { dropPhoto, settlePhotos } from '../media/photo-outbox.ts'
+import { KVD_QXCHAT_OFFLINE_ACK_KEY } from './confirmed-nonces.ts'
 import { kvdQxScheduleOfflineFlush, releaseQueueWaits } from './queue-flush.ts'
-import { kvdQxOfflineQueueItemByNonceV687, kvdQxOfflineReconcileConfirmedMessages } from './queued-messages.ts'
 import { kvdQxDiscardLegacyOfflineQueuesV532, kvdQxScheduleOfflineMediaGc } from './queued-media.ts'
+import { kvdQxOfflineQueueItemByNonceV687, kvdQxOfflineReconcileConfirmedMessages } from './queued-messages.ts'
 import { kvdQxRenderOfflineQueueForConversation } from './queued-rows.ts'
 import {
   KVD_QXCHAT_OFFLINE_QUEUE_KEY,
@@ -14,7 +15,6 @@ import {
   kvdQxOfflineRemoveByNonce,
   putBackLostItems,
 } from './send-queue.ts'
-import { type Return } from '../../core/wake.ts'
 
 function flushIfWaiting(delay: number): void {
   if (kvdQxOfflineQueueCount()) kvdQxScheduleOfflineFlush(delay)

@@ -6,6 +6,7 @@ import { wait, whenIdle } from '../../core/clock.ts'
 import { forget, recall } from '../../core/device/device-store.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { isRecord, parseJson } from '../../core/text.ts'
+import { canPreview } from '../media/media-kinds.ts'
 import { kvdQxOfflineMakeTempId } from './client-nonce.ts'
 import {
   deleteMediaFiles,
@@ -16,7 +17,6 @@ import {
   kvdQxOfflineMediaPut,
   mediaDbIsOpen,
 } from './media-files.ts'
-import { canPreview } from '../media/media-kinds.ts'
 import { kvdQxOfflineQueueAdd, repaintQueued } from './queued-rows.ts'
 import { kvdQxOfflineQueueLoad, kvdQxOfflineQueueSave, type OfflineQueueItem } from './send-queue.ts'
 import type { VoiceFile } from './send-request.ts'

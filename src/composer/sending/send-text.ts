@@ -6,19 +6,18 @@
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { guard } from '../../core/guard.ts'
+import { loadAndShowNewest } from '../../core/wire/load-occasions.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537 } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { forceLogBottom, kvdQxClearManualBottomHold } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
-import { textNonce } from './client-nonce.ts'
 import {
   kvdQxComposerHardClear,
   kvdQxCurrentConvBlocked,
   kvdQxMarkNonGiftSendV1,
   sendIntent,
 } from '../box/composer-guards.ts'
-import { takeOverSend } from './confirmed-sends.ts'
 import { kvdQxIsDesktopWebComposer } from '../box/desktop-mode.ts'
 import { saveEdit } from '../box/edit-mode.ts'
 import { giftContent, giftOf, playOwnGift } from '../box/gift-sending.ts'
@@ -28,22 +27,23 @@ import {
   kvdQxRestoreSendComposerFocusV797,
   kvdQxSendComposerFocusLeaseActiveV797,
 } from '../box/keyboard.ts'
-import { kvdQxSendPickedMediaNow } from '../media/media-send.ts'
-import { pickedMedia } from '../media/picked-media.ts'
-import { flushNow, kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from './queue-flush.ts'
-import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
-import { kvdQxOfflinePaintBubble, kvdQxOfflineQueueAdd, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
 import { clearReply } from '../box/reply-bar.ts'
 import { kvdQxComposerText } from '../box/rich-input.ts'
 import { kvdQxComposerHasSendPayloadV671 } from '../box/send-button.ts'
-import { completeItem, nonceOf, storeQueueItem, type OfflineQueueItem } from './send-queue.ts'
-import { tellOfRefusal } from './send-refusals.ts'
-import { verdictOf } from './send-answer.ts'
-import { sendTextItem } from './send-request.ts'
+import { stopTypingNow } from '../box/typing-signal.ts'
+import { kvdQxSendPickedMediaNow } from '../media/media-send.ts'
+import { pickedMedia } from '../media/picked-media.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import type { SoundIntent } from '../sound/sounds.ts'
-import { stopTypingNow } from '../box/typing-signal.ts'
-import { loadAndShowNewest } from '../../core/wire/load-occasions.ts'
+import { textNonce } from './client-nonce.ts'
+import { takeOverSend } from './confirmed-sends.ts'
+import { flushNow, kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from './queue-flush.ts'
+import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
+import { kvdQxOfflinePaintBubble, kvdQxOfflineQueueAdd, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
+import { verdictOf } from './send-answer.ts'
+import { completeItem, nonceOf, storeQueueItem, type OfflineQueueItem } from './send-queue.ts'
+import { tellOfRefusal } from './send-refusals.ts'
+import { sendTextItem } from './send-request.ts'
 
 /**
  * Sends the text in the box, or the photos that wait while it is empty; saves the message that is edited there. With

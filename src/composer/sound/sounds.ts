@@ -3,11 +3,11 @@
  * sound. It knows nothing of the client but a snapshot that it asks for whenever it decides: a cue carries the one of
  * the moment it was asked for, and sounds only while the current one still matches and allows it.
  */
+import { sinceMs } from '../../core/clock.ts'
 import { recall, remember } from '../../core/device/device-store.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { page, qxPageVisible } from '../../core/page.ts'
 import { kvdQxReadIsSlowV709 } from '../../core/wire/read-speed.ts'
-import { sinceMs } from '../../core/clock.ts'
 
 export interface SoundSnapshot {
   /** The signed-in member, '' for none. */

@@ -2,6 +2,7 @@
  * The record button. A finger or a pen holds it for as long as it records; with a mouse or a keyboard one press begins
  * and the next one ends.
  */
+import { sinceMs, stretch } from '../../core/clock.ts'
 import { page } from '../../core/page.ts'
 import { kvdQxVoiceRecorderOpenSheet } from './voice-preview.ts'
 import {
@@ -10,7 +11,6 @@ import {
   kvdQxStopVoiceRecording,
   kvdQxVoiceRecorderState as recorder,
 } from './voice-recorder.ts'
-import { sinceMs, stretch } from '../../core/clock.ts'
 
 /** Less would hold no sound at all. */
 const shortestMs = 360

@@ -3,10 +3,10 @@
  * the conversation in which it was begun. How that looks stands in voice-preview.ts.
  */
 import { chat } from '../../core/chat.ts'
-import { kvdAlert } from '../../core/layers/dialogs.ts'
-import { followers } from '../../core/followers.ts'
-import { page } from '../../core/page.ts'
 import { withIndex } from '../../core/device/recording-index.ts'
+import { followers } from '../../core/followers.ts'
+import { kvdAlert } from '../../core/layers/dialogs.ts'
+import { page } from '../../core/page.ts'
 import { turns } from '../../core/turns.ts'
 import { kvdQxPauseOtherAudio } from '../../message-view/media/voice-card.ts'
 import { kvdQxSendPickedMediaNow, kvdQxWaitForFreeSendSlot, tellBusy } from '../media/media-send.ts'

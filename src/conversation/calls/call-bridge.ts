@@ -1,7 +1,7 @@
 /** The page's call module: how it comes, and what it may know of the open conversation. It changes nothing. */
 import { chat, me } from '../../core/chat.ts'
-import { convTitle, isWebNotifyConversation } from '../../core/model/conversations.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
+import { convTitle, isWebNotifyConversation } from '../../core/model/conversations.ts'
 import { aliasName, displayName, entryOf, same } from '../../core/names.ts'
 import { pageGlobal, publish } from '../../core/page.ts'
 import { trimmed } from '../../core/text.ts'

@@ -4,8 +4,8 @@
  */
 import { chat } from '../../core/chat.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
-import { networkShownOnline } from '../../core/wire/network-strip.ts'
 import { page } from '../../core/page.ts'
+import { networkShownOnline } from '../../core/wire/network-strip.ts'
 
 export function kvdQxSyncVoiceHeadNetworkStateV545(): void {
   const voice = page.voiceHeadBtn as HTMLButtonElement | null

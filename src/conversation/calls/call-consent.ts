@@ -2,14 +2,14 @@
  * The phone app rings only for a page whose client and call module both speak its consent protocol, and that names the
  * signed-in member. A call module from an older release can't; then the page reloads itself once for each release.
  */
-import { callBridge, type Bridge } from '../../core/device/android-app.ts'
 import { chat } from '../../core/chat.ts'
 import { wait } from '../../core/clock.ts'
+import { callBridge, type Bridge } from '../../core/device/android-app.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { pageGlobal, publish } from '../../core/page.ts'
 import { trimmed } from '../../core/text.ts'
-import { loadCallModule } from './call-bridge.ts'
 import { type Return } from '../../core/wake.ts'
+import { loadCallModule } from './call-bridge.ts'
 
 const protocol = 1
 const retryMs = 200

@@ -4,12 +4,14 @@
  */
 import { ask } from '../../core/ask.ts'
 import { chat, conversationById } from '../../core/chat.ts'
+import { sinceMs } from '../../core/clock.ts'
 import { conversationIn } from '../../core/model/conversations.ts'
 import { inHomeMode, publish, qxPageVisible } from '../../core/page.ts'
-import { kvdQxRtPoke } from '../../core/wire/realtime-channel.ts'
 import type { Message } from '../../core/records.ts'
-import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { isRecord, num, trimmed } from '../../core/text.ts'
+import { loadNewMessages, reloadMessages } from '../../core/wire/load-occasions.ts'
+import { kvdQxRtPoke } from '../../core/wire/realtime-channel.ts'
+import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import {
   forceLogBottom,
   kvdQxClearManualBottomHold,
@@ -17,8 +19,6 @@ import {
 } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { kvdQxMarkConversationReadLocal } from '../reading/read-marks.ts'
-import { sinceMs } from '../../core/clock.ts'
-import { loadNewMessages, reloadMessages } from '../../core/wire/load-occasions.ts'
 
 const quietMs = 14_000
 const longestWaitMs = 15_000

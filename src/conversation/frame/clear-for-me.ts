@@ -8,13 +8,13 @@ import { kvdQxConversationClearStateV766, type ClearState } from '../../core/mod
 import { same } from '../../core/names.ts'
 import { page, pageGlobal } from '../../core/page.ts'
 import type { ApiResult } from '../../core/records.ts'
-import { forgetStateTokens, kvdQxInvalidateStateLoadV708 } from '../../core/wire/state-refresh.ts'
 import { fill, html } from '../../core/text.ts'
+import { loadAfterClear } from '../../core/wire/load-occasions.ts'
+import { forgetStateTokens, kvdQxInvalidateStateLoadV708 } from '../../core/wire/state-refresh.ts'
 import { api } from '../../core/wire/transport.ts'
 import { qxForgetMsgCache } from '../../store/message-cache.ts'
 import { resetMessageLoad } from '../loading/load-turns.ts'
 import { kvdQxDropSendAcksThroughV766 } from '../loading/send-acks.ts'
-import { loadAfterClear } from '../../core/wire/load-occasions.ts'
 
 interface ClearOptions {
   /** The member who asked for it: nothing happens here when another one has signed in since. */

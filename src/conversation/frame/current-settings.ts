@@ -1,16 +1,16 @@
 /** Switches settings of the open conversation over, for the menu in its header. */
-import { reasonOf } from '../../core/wire/failure-words.ts'
 import { ask } from '../../core/ask.ts'
 import { chat, conversationById } from '../../core/chat.ts'
 import { kvdAlert, kvdConfirm } from '../../core/layers/dialogs.ts'
 import { kvdQxFlag } from '../../core/model/flags.ts'
-import { kvdQxConversationIntentGeneration, kvdQxConversationIntentOwnedV791 } from '../../core/model/intent.ts'
 import { homeFolder, type HomeFolder } from '../../core/model/home-folder.ts'
+import { kvdQxConversationIntentGeneration, kvdQxConversationIntentOwnedV791 } from '../../core/model/intent.ts'
 import type { Conversation, Flag } from '../../core/records.ts'
+import { reasonOf } from '../../core/wire/failure-words.ts'
+import { reloadMessages } from '../../core/wire/load-occasions.ts'
 import { reloadState } from '../../core/wire/state-refresh.ts'
 import { kvdQxEnsureBlockedNotice, kvdQxSyncBlockedComposer } from './composer-lock.ts'
 import { changeListSetting, copyOwnFields } from './list-actions.ts'
-import { reloadMessages } from '../../core/wire/load-occasions.ts'
 
 export type OwnSetting = 'archive' | 'block' | 'read_receipts'
 

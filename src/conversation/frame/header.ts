@@ -3,9 +3,11 @@
  * repaint after every answer of the server and touches the page only when something that it shows has changed. The
  * typing line and the menus, which follow it, belong to the rooms above.
  */
-import { avatarHtml } from '../../core/model/avatars.ts'
-import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../calls/call-buttons.ts'
 import { chat, me } from '../../core/chat.ts'
+import { followers } from '../../core/followers.ts'
+import { guard } from '../../core/guard.ts'
+import { doors } from '../../core/later.ts'
+import { avatarHtml } from '../../core/model/avatars.ts'
 import {
   convOtherMembers,
   convTitle,
@@ -13,15 +15,13 @@ import {
   ownsNotices,
   typingLabel,
 } from '../../core/model/conversations.ts'
-import { followers } from '../../core/followers.ts'
 import { kvdQxCanWrite } from '../../core/model/friend-gate.ts'
-import { guard } from '../../core/guard.ts'
-import { doors } from '../../core/later.ts'
+import { privateOtherAvailabilityText } from '../../core/model/presence.ts'
 import { displayName } from '../../core/names.ts'
 import { page } from '../../core/page.ts'
-import { privateOtherAvailabilityText } from '../../core/model/presence.ts'
 import type { Conversation } from '../../core/records.ts'
 import { build, html, type Markup } from '../../core/text.ts'
+import { kvdQxSyncVoiceHeadNetworkStateV545 } from '../calls/call-buttons.ts'
 
 type Open = Conversation | null
 

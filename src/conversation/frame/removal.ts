@@ -2,13 +2,13 @@
  * Ways for a conversation to leave the member's list: deleted for everybody, left, or cleared for this member alone.
  * Each works on the conversation that it was asked about, whatever is open when the answer comes.
  */
-import { reasonOf } from '../../core/wire/failure-words.ts'
 import { ask } from '../../core/ask.ts'
 import { chat, me } from '../../core/chat.ts'
-import { convTitle } from '../../core/model/conversations.ts'
 import { kvdAlert, kvdConfirm } from '../../core/layers/dialogs.ts'
+import { convTitle } from '../../core/model/conversations.ts'
 import { kvdQxCanLeaveGroup, kvdQxIsGroupLike } from '../../core/model/flags.ts'
 import type { ApiResult, Conversation } from '../../core/records.ts'
+import { reasonOf } from '../../core/wire/failure-words.ts'
 import { reloadState } from '../../core/wire/state-refresh.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxClearConversationForMeV766, takeOffList } from './clear-for-me.ts'

@@ -1,13 +1,13 @@
 /** Gives the open conversation another name; in a private one it is the member's own name for the other. */
-import { errText } from '../../core/wire/failure-words.ts'
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
-import { convTitle, isWebNotifyConversation } from '../../core/model/conversations.ts'
 import { kvdAlert, kvdPrompt } from '../../core/layers/dialogs.ts'
-import { reloadState } from '../../core/wire/state-refresh.ts'
+import { convTitle, isWebNotifyConversation } from '../../core/model/conversations.ts'
 import { trimmed } from '../../core/text.ts'
-import { api } from '../../core/wire/transport.ts'
+import { errText } from '../../core/wire/failure-words.ts'
 import { reloadMessages } from '../../core/wire/load-occasions.ts'
+import { reloadState } from '../../core/wire/state-refresh.ts'
+import { api } from '../../core/wire/transport.ts'
 
 const longest = 60
 

@@ -7,8 +7,8 @@ import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
+import { reloadMessages } from '../../core/wire/load-occasions.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import {
   forceLogBottom,
   isAtEnd,
@@ -20,12 +20,11 @@ import {
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
 import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
+import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../../store/archive.ts'
 import { qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
-import { kvdQxApplyLocalMessageDiffV800 } from '../opening/local-paint.ts'
-import { olderHistory, olderRowsHaveGone } from './older-history.ts'
-import { followOlderHistory } from './older-rows.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
+import { kvdQxApplyLocalMessageDiffV800 } from '../opening/local-paint.ts'
 import {
   isInArchive,
   kvdQxThreadHistoryOwnsV1,
@@ -33,7 +32,8 @@ import {
   kvdQxThreadHistoryScopeV1,
   type HistoryScope,
 } from './confirmed-position.ts'
-import { reloadMessages } from '../../core/wire/load-occasions.ts'
+import { olderHistory, olderRowsHaveGone } from './older-history.ts'
+import { followOlderHistory } from './older-rows.ts'
 
 /** A longer log loses what is further from the view than this. */
 const mostRows = 150

@@ -2,12 +2,13 @@
  * Where the next older page of a conversation comes from: the archive, as far down as the server has confirmed it, and
  * below that the server, whose page then becomes part of what is confirmed.
  */
-import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import { chat } from '../../core/chat.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
-import { qxCanPoll } from '../../core/wire/poll-permission.ts'
+import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
+import { loadChangedMessages } from '../../core/wire/load-occasions.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
+import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import { kvdQxArchivePutManyV741, trustedFloor } from '../../store/archive-put.ts'
 import { kvdQxArchiveFetchPageV741, messagesOf } from '../../store/archive-sync.ts'
 import { kvdQxArchiveGetBeforePageV742 } from '../../store/archive.ts'
@@ -18,7 +19,6 @@ import {
   kvdQxThreadHistoryScopeV1,
   verified,
 } from './confirmed-position.ts'
-import { loadChangedMessages } from '../../core/wire/load-occasions.ts'
 
 /** The messages before one; an empty page when there are none, undefined when nobody can tell now. */
 export async function kvdQxReadVerifiedOlderHistoryV1(

@@ -4,24 +4,25 @@
  * scroll is dropped and read again afterwards.
  */
 import { kvdQxScheduleHydrate } from '../../appearance/row-colours.ts'
-import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { chat } from '../../core/chat.ts'
-import { kvdQxFilterMessagesForClearV766 } from '../../core/model/clear-cutoffs.ts'
 import { wait, whenIdle } from '../../core/clock.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
+import { subjectFollowers } from '../../core/followers.ts'
 import { guardAsync } from '../../core/guard.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
+import { kvdQxFilterMessagesForClearV766 } from '../../core/model/clear-cutoffs.ts'
 import { page } from '../../core/page.ts'
-import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
+import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { kvdQxPrependDateRowsV1 } from '../../message-view/times/date-separators.ts'
 import {
   isChatView,
   kvdQxIsNearBottom,
   kvdQxNativeScrollingV733,
   scrollLogTo,
 } from '../../message-view/log/log-scroll.ts'
+import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../../message-view/media/media-grouping.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import {
@@ -30,10 +31,8 @@ import {
   kvdQxOldestVisibleMessageId,
   kvdQxRowByMid,
 } from '../../message-view/rows/row-lookup.ts'
-import { holdLog } from '../../message-view/log/steady-log.ts'
+import { kvdQxPrependDateRowsV1 } from '../../message-view/times/date-separators.ts'
 import { kvdQxArchiveGetMetaV741 } from '../../store/archive.ts'
-import { noteBeginning, olderHistory, whileReadingOlder } from './older-history.ts'
-import { kvdQxReadVerifiedOlderHistoryV1 } from './older-page-source.ts'
 import {
   clearCutoff,
   kvdQxThreadHistoryOwnsV1,
@@ -41,7 +40,8 @@ import {
   kvdQxThreadHistoryScopeV1,
   type HistoryScope,
 } from './confirmed-position.ts'
-import { subjectFollowers } from '../../core/followers.ts'
+import { noteBeginning, olderHistory, whileReadingOlder } from './older-history.ts'
+import { kvdQxReadVerifiedOlderHistoryV1 } from './older-page-source.ts'
 
 const KVD_QXCHAT_LOCAL_OLDER_TRIGGER_TOP_V742 = 2600
 const atEndPx = 180

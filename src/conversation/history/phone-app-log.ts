@@ -2,14 +2,14 @@
  * The phone app's web view is slow with long logs, so there a conversation opens with a few rows, gets older ones as
  * they are asked for, and loses them to the archive again while the member writes at its end.
  */
-import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { chat } from '../../core/chat.ts'
-import { kvdQxAcceptMessageBatchV766 } from '../../core/model/clear-cutoffs.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { guardAsync } from '../../core/guard.ts'
+import { kvdQxAcceptMessageBatchV766 } from '../../core/model/clear-cutoffs.ts'
 import { page } from '../../core/page.ts'
-import { kvdQxAndroidTypingHotV826 } from '../../core/wire/poll-permission.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
+import { kvdQxAndroidTypingHotV826 } from '../../core/wire/poll-permission.ts'
 import {
   forceLogBottom,
   isChatView,
@@ -25,11 +25,11 @@ import {
 import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
 import { kvdQxArchiveFetchPageV741, messagesOf } from '../../store/archive-sync.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
-import { cacheNewest } from './log-window.ts'
-import { kvdQxArchiveHydrateCurrentThreadV741, kvdQxPrependHistoryRowsV837, mayPrepend } from './older-rows.ts'
-import { noteBeginning, olderHistory, olderRowsHaveGone } from './older-history.ts'
 import { idsOfRow, kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
 import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1, type HistoryScope } from './confirmed-position.ts'
+import { cacheNewest } from './log-window.ts'
+import { noteBeginning, olderHistory, olderRowsHaveGone } from './older-history.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741, kvdQxPrependHistoryRowsV837, mayPrepend } from './older-rows.ts'
 
 const KVD_QXCHAT_ANDROID_OLDER_BATCH_V820 = 32
 const KVD_QXCHAT_ANDROID_LIVE_DOM_CAP_V832 = 36

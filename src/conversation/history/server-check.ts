@@ -17,10 +17,7 @@ import {
   kvdQxThreadHistoryVersionV1,
   type HistoryPosition,
 } from '../../store/history-record.ts'
-import { cacheNewest, endsEarly, trimLog } from './log-window.ts'
 import { loadAgainAfterThis, messageLoad } from '../loading/load-turns.ts'
-import { olderRowsHaveGone } from './older-history.ts'
-import { kvdQxFillShortThreadHistoryV1 } from './older-rows.ts'
 import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
 import {
   clearCutoff,
@@ -30,6 +27,9 @@ import {
   verified,
   type HistoryScope,
 } from './confirmed-position.ts'
+import { cacheNewest, endsEarly, trimLog } from './log-window.ts'
+import { olderRowsHaveGone } from './older-history.ts'
+import { kvdQxFillShortThreadHistoryV1 } from './older-rows.ts'
 
 export interface HistoryRequest {
   /** The id to load after. */

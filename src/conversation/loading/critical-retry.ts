@@ -5,14 +5,14 @@
  */
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
+import { sinceMs } from '../../core/clock.ts'
 import { guardAsync } from '../../core/guard.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { qxPageVisible } from '../../core/page.ts'
+import { loadNewMessages, reloadMessages } from '../../core/wire/load-occasions.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { kvdQxInvalidateStateLoadV708, stateLoad } from '../../core/wire/state-refresh.ts'
 import { kvdQxAbortInflightGetsV707 } from '../../core/wire/transport.ts'
-import { loadNewMessages, reloadMessages } from '../../core/wire/load-occasions.ts'
 import { dropRunningLoad, messageLoad } from './load-turns.ts'
-import { sinceMs } from '../../core/clock.ts'
 
 type CriticalLoad = 'state' | 'messages'
 

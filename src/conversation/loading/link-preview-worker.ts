@@ -5,9 +5,9 @@
 import { chat } from '../../core/chat.ts'
 import { sinceMs, wait, whenIdle } from '../../core/clock.ts'
 import { qxPageVisible } from '../../core/page.ts'
-import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import type { ApiResult } from '../../core/records.ts'
 import { num, trimmed } from '../../core/text.ts'
+import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxApplyLinkPreviewPatchV796, kvdQxRefreshMessageByIdV796 } from './message-patches.ts'
 

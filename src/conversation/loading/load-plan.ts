@@ -1,9 +1,9 @@
 /** What one load asks the server for: only what is new, the newest page as a whole, or the page after the last one. */
 import type { LoadOptions } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
-import { loadAgainAfterThis, takeNextPage } from './load-turns.ts'
-import { kvdQxCanMarkRead } from '../reading/read-active.ts'
 import { kvdQxThreadHistoryRequestV1, type HistoryRequest } from '../history/server-check.ts'
+import { kvdQxCanMarkRead } from '../reading/read-active.ts'
+import { loadAgainAfterThis, takeNextPage } from './load-turns.ts'
 
 const pageSize = { narrow: 40, wide: 56 }
 

@@ -9,11 +9,11 @@ import { kvdQxApplyDeleteTombstonesToMessages } from '../../core/model/delete-to
 import { kvdAliasMsg } from '../../core/names.ts'
 import type { ApiResult, Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
+import { kvdQxSetConversationUnreadLocalV750 } from '../reading/read-marks.ts'
 import { kvdQxResetCriticalRetryV709 } from './critical-retry.ts'
 import type { Load } from './load-plan.ts'
 import { noteNextPage } from './load-turns.ts'
 import { withLaterEdit } from './message-patches.ts'
-import { kvdQxSetConversationUnreadLocalV750 } from '../reading/read-marks.ts'
 import { kvdQxMergeLocalSendAcksIntoSnapshotV742 } from './send-acks.ts'
 
 export interface LoadedPage {

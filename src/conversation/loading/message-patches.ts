@@ -8,12 +8,12 @@ import { kvdQxApplyDeleteTombstonesToMessages } from '../../core/model/delete-to
 import type { ApiResult, Message } from '../../core/records.ts'
 import { isRecord, num, trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
-import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
-import { isInArchive, kvdQxThreadHistoryPositionV1 } from '../history/confirmed-position.ts'
+import { holdLog } from '../../message-view/log/steady-log.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { updateQuotes } from '../../message-view/rows/quotes.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
-import { holdLog } from '../../message-view/log/steady-log.ts'
+import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
+import { isInArchive, kvdQxThreadHistoryPositionV1 } from '../history/confirmed-position.ts'
 
 export const previewFields = ['link_url', 'link_title', 'link_description', 'link_image', 'link_site'] as const
 

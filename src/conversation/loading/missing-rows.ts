@@ -8,9 +8,9 @@ import { fill, html, num } from '../../core/text.ts'
 import { messageRows } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
+import { kvdQxExpireUnverifiedRowsV1, type HistoryRequest } from '../history/server-check.ts'
 import type { LoadedPage } from './loaded-page.ts'
 import { idsOfRow, kvdQxForgetMessageNodeRoot } from './row-release.ts'
-import { kvdQxExpireUnverifiedRowsV1, type HistoryRequest } from '../history/server-check.ts'
 
 /** Rows of messages that the server may not have had when it made the page. */
 const unsentRows = '.kvdQxSendPending, .kvdQxOfflinePending'

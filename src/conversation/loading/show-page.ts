@@ -12,7 +12,6 @@ import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { page as elements } from '../../core/page.ts'
 import type { DisplayItem, Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
-import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import {
   forceLogBottom,
   isAtEnd,
@@ -20,22 +19,23 @@ import {
   kvdQxScheduleBottomAfterRow,
   logScroll,
 } from '../../message-view/log/log-scroll.ts'
+import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
+import { holdLog, memberHoldsLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media-grouping.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
-import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
-import { updateReactions } from '../../message-view/status/reaction-pills.ts'
 import { kvdQxLogHasRealChatRows, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxCommitResidentRowsV737 } from '../../message-view/rows/row-order.ts'
 import { stillShows } from '../../message-view/rows/row-update.ts'
-import { kvdQxShouldShowSeenForMessage, updateSeen } from '../../message-view/status/seen-avatars.ts'
 import { speakNewMessages } from '../../message-view/rows/spoken-messages.ts'
+import { updateReactions } from '../../message-view/status/reaction-pills.ts'
+import { kvdQxShouldShowSeenForMessage, updateSeen } from '../../message-view/status/seen-avatars.ts'
 import { refreshSeenStatusFast } from '../../message-view/status/status-polling.ts'
-import { holdLog, memberHoldsLog } from '../../message-view/log/steady-log.ts'
+import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
+import { qxClearPushForConversation } from '../reading/clear-notifications.ts'
 import type { Load } from './load-plan.ts'
 import type { LoadedPage } from './loaded-page.ts'
 import { emptyLog, removeMissing } from './missing-rows.ts'
-import { qxClearPushForConversation } from '../reading/clear-notifications.ts'
 
 /** A log that has grown by less still counts as being at its end. */
 const smallGrowthPx = 180

@@ -2,9 +2,9 @@
  * The chat's entries in the browser's history. Below every conversation lies the home view's entry, so that a step
  * back from a conversation always leads to the list. Who answers the steps is the home view's business.
  */
-import { kvdQxAndroidHomePinnedV829 } from '../../core/model/home-pin.ts'
 import { chat } from '../../core/chat.ts'
 import { guard } from '../../core/guard.ts'
+import { kvdQxAndroidHomePinnedV829 } from '../../core/model/home-pin.ts'
 import { inHomeMode } from '../../core/page.ts'
 
 export interface ChatHistoryState {

@@ -3,15 +3,15 @@ import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import type { Conversation } from '../../core/records.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
-import { kvdQxRestoreOfflineConversationLocalFirstV800 } from './offline-restore.ts'
+import { kvdQxThreadHistoryPositionV1, kvdQxThreadHistoryScopeV1 } from '../history/confirmed-position.ts'
 import { kvdQxFillShortThreadHistoryV1 } from '../history/older-rows.ts'
 import { kvdQxCanMarkRead } from '../reading/read-active.ts'
 import { kvdQxMarkCachedOpenReadV810 } from '../reading/read-marks.ts'
-import { kvdQxThreadHistoryPositionV1, kvdQxThreadHistoryScopeV1 } from '../history/confirmed-position.ts'
+import { kvdQxRestoreOfflineConversationLocalFirstV800 } from './offline-restore.ts'
 
 /** More unread messages may not come with one answer. */
 const mostNewAtOnce = 300

@@ -4,32 +4,32 @@
  */
 import { usedColourMap } from '../../appearance/member-colours.ts'
 import { kvdQxScheduleHydrate } from '../../appearance/row-colours.ts'
-import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { chat, me } from '../../core/chat.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
-import { same } from '../../core/names.ts'
-import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { guardAsync } from '../../core/guard.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
+import { same } from '../../core/names.ts'
 import { page } from '../../core/page.ts'
 import { build, html, num } from '../../core/text.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { loadPhotosAgain } from '../../message-view/media/broken-photos.ts'
-import { showCurrentPeople } from '../../message-view/rows/current-people.ts'
 import {
   forceLogBottom,
   kvdQxClearManualBottomHold,
   logScroll,
   scrollLogTo,
 } from '../../message-view/log/log-scroll.ts'
+import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
+import { loadPhotosAgain } from '../../message-view/media/broken-photos.ts'
+import { showCurrentPeople } from '../../message-view/rows/current-people.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
+import { noteBeginning } from '../history/older-history.ts'
 import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
   qxRenderCachedMessages,
 } from './local-paint.ts'
 import { addNewestFirst, joinRest } from './newest-first.ts'
-import { noteBeginning } from '../history/older-history.ts'
 import { kvdQxTakeResidentHistoryV1 } from './resident-threads.ts'
 
 /** Where the rows on screen come from; "" while there are none. */

@@ -4,17 +4,17 @@
  * after them brings (first-load.ts).
  */
 import { kvdQxHydrateNewMessagesOnly } from '../../appearance/row-colours.ts'
-import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
-import { kvdQxFilterMessagesForClearV766 } from '../../core/model/clear-cutoffs.ts'
 import { sinceMs, whenIdle } from '../../core/clock.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { guardAsync } from '../../core/guard.ts'
+import { kvdQxFilterMessagesForClearV766 } from '../../core/model/clear-cutoffs.ts'
 import { kvdChatFriendBlocksOpen } from '../../core/model/friend-gate.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { page } from '../../core/page.ts'
 import type { DisplayItem, Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { forceLogBottom, isChatView } from '../../message-view/log/log-scroll.ts'
 import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media-grouping.ts'
@@ -32,15 +32,15 @@ import {
   qxQueueMsgCacheFromStoreV639,
   qxReadMsgCache,
 } from '../../store/message-cache.ts'
-import { kvdQxArchiveHydrateCurrentThreadV741 } from '../history/older-rows.ts'
-import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
-import { addNewestFirst } from './newest-first.ts'
 import {
   kvdQxRestoreHistoryPositionV1,
   kvdQxThreadHistoryOwnsV1,
   kvdQxThreadHistoryPositionV1,
   kvdQxThreadHistoryScopeV1,
 } from '../history/confirmed-position.ts'
+import { kvdQxArchiveHydrateCurrentThreadV741 } from '../history/older-rows.ts'
+import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
+import { addNewestFirst } from './newest-first.ts'
 
 /** As many rows as an opened conversation begins with. */
 const firstRows = { app: 8, browser: 96 }

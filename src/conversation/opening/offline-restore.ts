@@ -5,8 +5,8 @@ import { chat } from '../../core/chat.ts'
 import { page } from '../../core/page.ts'
 import { fill, html, type Markup } from '../../core/text.ts'
 import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
-import { kvdQxRestoreConversationFromArchiveV800, qxRenderCachedMessages } from './local-paint.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741 } from '../history/older-rows.ts'
+import { kvdQxRestoreConversationFromArchiveV800, qxRenderCachedMessages } from './local-paint.ts'
 
 const nothingKept = 'Nincs internetkapcsolat. Írni tudsz, elküldöm ha visszajött a net.'
 

@@ -5,18 +5,21 @@
 import { ask } from '../../core/ask.ts'
 import { chat, conversationById } from '../../core/chat.ts'
 import { sinceMs, stretch, wait } from '../../core/clock.ts'
-import { conversationIn } from '../../core/model/conversations.ts'
 import { recall } from '../../core/device/device-store.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
+import { conversationIn } from '../../core/model/conversations.ts'
 import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../../core/model/home-pin.ts'
 import { kvdQxConversationIntentGeneration, kvdQxConversationIntentOwnedV791 } from '../../core/model/intent.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { inHomeMode, publish } from '../../core/page.ts'
+import { isRecord, num } from '../../core/text.ts'
+import { pageShows } from '../../core/wake.ts'
+import { webAddress } from '../../core/web-address.ts'
+import { loadNewMessages } from '../../core/wire/load-occasions.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import { kvdQxHomeStateChangedV770, stateLoad } from '../../core/wire/state-refresh.ts'
-import { isRecord, num } from '../../core/text.ts'
-import { webAddress } from '../../core/web-address.ts'
 import { loadCallModule } from '../calls/call-bridge.ts'
+import { kvdQxArmReadForConversation } from '../reading/read-marks.ts'
 import { historyLock, kvdQxHistorySetHome, kvdQxTurnedBackHome } from './browser-history.ts'
 import {
   qxCleanDeepLinkUrl,
@@ -26,10 +29,7 @@ import {
   qxIsVoiceLaunchPayload,
   qxIsVoiceLaunchUrl,
 } from './page-address.ts'
-import { kvdQxArmReadForConversation } from '../reading/read-marks.ts'
 import { qxLastRememberedConversationId } from './remembered-view.ts'
-import { pageShows } from '../../core/wake.ts'
-import { loadNewMessages } from '../../core/wire/load-occasions.ts'
 
 type Payload = Readonly<Record<string, unknown>>
 

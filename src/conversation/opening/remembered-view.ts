@@ -6,8 +6,8 @@
 import { chat } from '../../core/chat.ts'
 import { forget, recall, remember } from '../../core/device/device-store.ts'
 import { inHomeMode, page } from '../../core/page.ts'
-import { sessionHasEnded } from '../../core/wire/session-end.ts'
 import { num } from '../../core/text.ts'
+import { sessionHasEnded } from '../../core/wire/session-end.ts'
 import { raf2 } from '../../message-view/log/after-paint.ts'
 
 const viewKey = 'kvdQxChatLastView'

@@ -3,8 +3,8 @@
  * for the same member, as long as nothing was cleared and the member still sees the same messages.
  */
 import { usedColourMap } from '../../appearance/member-colours.ts'
-import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { chat } from '../../core/chat.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { inHomeMode, page } from '../../core/page.ts'
 import type { Message, State } from '../../core/records.ts'
 import {
@@ -13,11 +13,11 @@ import {
   type HistoryPosition,
 } from '../../store/history-record.ts'
 import { kvdQxArchiveOwnerV741 } from '../../store/local-owner.ts'
-import { olderHistory } from '../history/older-history.ts'
+import { clearCutoff, kvdQxThreadHistoryPositionV1, verified } from '../history/confirmed-position.ts'
 import { endsEarly } from '../history/log-window.ts'
+import { olderHistory } from '../history/older-history.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
 import { joinRest } from './newest-first.ts'
-import { clearCutoff, kvdQxThreadHistoryPositionV1, verified } from '../history/confirmed-position.ts'
 
 const mostThreads = 3
 const mostRows = { app: 28, browser: 96 }

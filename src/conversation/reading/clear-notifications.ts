@@ -2,14 +2,14 @@
  * Takes a conversation's notifications away, wherever they are shown: once it has been read, and when it is muted.
  * What was read is cleared a little later and for the newest conversation only, since reading calls for it often.
  */
-import { bridges, callBridge, type Bridge } from '../../core/device/android-app.ts'
 import { sinceMs, whenIdle } from '../../core/clock.ts'
-import { conversationIn } from '../../core/model/conversations.ts'
+import { bridges, callBridge, type Bridge } from '../../core/device/android-app.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
+import { conversationIn } from '../../core/model/conversations.ts'
 import { pageGlobal } from '../../core/page.ts'
-import { kvdQxPostToAllServiceWorkersV635, tellServiceWorker } from '../../core/wire/service-worker.ts'
 import type { Conversation } from '../../core/records.ts'
 import { isRecord, num } from '../../core/text.ts'
+import { kvdQxPostToAllServiceWorkersV635, tellServiceWorker } from '../../core/wire/service-worker.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxCanMarkRead } from './read-active.ts'
 

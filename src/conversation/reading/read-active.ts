@@ -2,8 +2,8 @@
  * The conversation that the member really has in front of them: only its messages may be marked read. What arms and
  * ends this stands in read-marks.ts.
  */
-import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { chat, conversationById } from '../../core/chat.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import { isPageCovered, qxPageVisible } from '../../core/page.ts'
 

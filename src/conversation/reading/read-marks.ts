@@ -5,14 +5,16 @@
  */
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
-import { qxNotifyServiceWorkerState } from '../../core/wire/client-state.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { inHomeMode, page, qxPageVisible } from '../../core/page.ts'
 import type { ApiResult } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
+import { qxNotifyServiceWorkerState } from '../../core/wire/client-state.ts'
 import { noteChange } from '../../core/wire/own-changes.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxNativeScrollingV733 } from '../../message-view/log/log-scroll.ts'
+import { memberHoldsLog } from '../../message-view/log/steady-log.ts'
+import { kvdQxScrollUnreadAnchorV752 } from '../../message-view/log/unread-anchor.ts'
 import {
   groupItemIds,
   kvdQxFindMediaGroupContainingId,
@@ -20,12 +22,10 @@ import {
   kvdQxRecentMessageRowsV737,
   kvdQxRowByMid,
 } from '../../message-view/rows/row-lookup.ts'
-import { memberHoldsLog } from '../../message-view/log/steady-log.ts'
-import { kvdQxScrollUnreadAnchorV752 } from '../../message-view/log/unread-anchor.ts'
 import { keepStateAsItIs } from '../../store/state-cache.ts'
+import { followOlderHistory } from '../history/older-rows.ts'
 import { kvdQxAndroidLoadOlderOnDemandV820 } from '../history/phone-app-log.ts'
 import { qxClearPushForConversation } from './clear-notifications.ts'
-import { followOlderHistory } from '../history/older-rows.ts'
 import { kvdQxCanMarkRead, kvdQxIsConversationArchivedLocal, readActive } from './read-active.ts'
 
 const activeMs = 6 * 60 * 60 * 1000

@@ -2,12 +2,12 @@
  * Which device this is: every request says so, for the member's list of login devices and for pushes to the phone
  * app. The description is built anew each time, since the app may tell more between two requests.
  */
-import { appFact, appGlobals } from './android-app.ts'
-import { recall, tryRemember } from './device-store.ts'
 import { guard, guardAsync } from '../guard.ts'
 import { pageGlobal } from '../page.ts'
-import { kvdQxPullNativeFcmTokenFromBridge } from './push-token.ts'
 import { hexOf, parseJson, trimmed } from '../text.ts'
+import { appFact, appGlobals } from './android-app.ts'
+import { recall, tryRemember } from './device-store.ts'
+import { kvdQxPullNativeFcmTokenFromBridge } from './push-token.ts'
 
 /** The login-device fields of a request, in the order in which they are sent. */
 type LoginDevicePayload = Record<string, string | number>

@@ -2,9 +2,9 @@
  * The push token of the phone app and the facts that come with it. The app hands them over in its own time, some
  * versions by events and some only when asked, so we ask before every request.
  */
-import { appFact, appGlobals, bridges, callBridge, deviceBridges, firstAnswer, type Bridge } from './android-app.ts'
 import { pageGlobal, publish } from '../page.ts'
 import { isRecord, num, parseJson, trimmed } from '../text.ts'
+import { appFact, appGlobals, bridges, callBridge, deviceBridges, firstAnswer, type Bridge } from './android-app.ts'
 
 /** The record in which the app describes the device. */
 interface NativeDeviceInfo {

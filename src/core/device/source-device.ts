@@ -1,7 +1,7 @@
 /** From which kind of device a message came: what we report of ours, and how that of others reads. */
-import { bridges, chatBridges, pageSaysApp } from './android-app.ts'
 import type { Message } from '../records.ts'
 import { trimmed } from '../text.ts'
+import { bridges, chatBridges, pageSaysApp } from './android-app.ts'
 
 const phones = /Android|iPhone|iPad|iPod|Mobile|IEMobile|Opera Mini/i
 

@@ -2,15 +2,15 @@
  * The chat's own messages, questions and one-line inputs, in place of the browser's. One dialog shows at a time; a
  * newer one answers the older with null.
  */
-import { takeBackPresses } from './back-press.ts'
 import { hasMouse } from '../device/device-platform.ts'
-import { placeDialog, releaseDialog, updateDialogViewportLift } from './dialog-place.ts'
 import { followers } from '../followers.ts'
+import { pageGlobal, publish } from '../page.ts'
+import { build, html } from '../text.ts'
+import { takeBackPresses } from './back-press.ts'
+import { placeDialog, releaseDialog, updateDialogViewportLift } from './dialog-place.ts'
 import { kvdChatHomeGuardHoldRelease } from './held-release.ts'
 import { tabWithin } from './layer-keys.ts'
-import { pageGlobal, publish } from '../page.ts'
 import { ignoreSecondTapNow } from './second-tap.ts'
-import { build, html } from '../text.ts'
 
 interface DialogOptions {
   title?: string

@@ -2,11 +2,11 @@
  * Layers that cover the page. While one is open it has the focus, and Tab, Escape and a phone's Back; of several, the one
  * that opened last. All go with the view over which they opened.
  */
-import { takeBackPresses } from './back-press.ts'
-import { guardEach } from '../guard.ts'
 import { hasMouse } from '../device/device-platform.ts'
-import { tabWithin } from './layer-keys.ts'
+import { guardEach } from '../guard.ts'
 import { setHidden } from '../page.ts'
+import { takeBackPresses } from './back-press.ts'
+import { tabWithin } from './layer-keys.ts'
 import { ignoreSecondTapNow } from './second-tap.ts'
 
 interface OpenLayer {

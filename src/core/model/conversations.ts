@@ -4,9 +4,9 @@
  */
 import { chat, me, nowSeconds } from '../chat.ts'
 import { displayName, nameKey, same } from '../names.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../wire/network.ts'
 import type { Conversation } from '../records.ts'
 import { num, trimmed, withoutAccents } from '../text.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../wire/network.ts'
 
 type Maybe = Conversation | null | undefined
 

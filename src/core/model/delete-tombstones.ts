@@ -2,9 +2,9 @@
  * Messages that the member has just deleted. Answers that were on their way and copies on the device may still hold
  * them; whatever brings messages to the screen or keeps them asks here first.
  */
+import { sinceMs } from '../clock.ts'
 import type { Message } from '../records.ts'
 import { num } from '../text.ts'
-import { sinceMs } from '../clock.ts'
 
 const tombstoneMs = 90_000
 

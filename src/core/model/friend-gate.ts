@@ -6,14 +6,14 @@
  * the last confirmed state allowed them, and written to only once the server has answered again.
  */
 import { chat, conversationById } from '../chat.ts'
-import { convOtherMembers, kvdQxThreadIsBlocked } from './conversations.ts'
-import { kvdQxFlag } from './flags.ts'
 import { entryOf, same } from '../names.ts'
-import { kvdQxIsDefinitelyOfflineV537 } from '../wire/network.ts'
 import { page } from '../page.ts'
-import { stateLoad } from '../wire/state-refresh.ts'
 import type { Conversation, State } from '../records.ts'
 import { num } from '../text.ts'
+import { kvdQxIsDefinitelyOfflineV537 } from '../wire/network.ts'
+import { stateLoad } from '../wire/state-refresh.ts'
+import { convOtherMembers, kvdQxThreadIsBlocked } from './conversations.ts'
+import { kvdQxFlag } from './flags.ts'
 
 type Maybe = Conversation | null | undefined
 

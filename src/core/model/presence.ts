@@ -3,10 +3,10 @@
  * rows, headers and people lists.
  */
 import { chat, nowSeconds } from '../chat.ts'
-import { convOtherMembers, kvdQxConvUnavailable } from './conversations.ts'
 import { aliasName, displayName, entryOf, hasEntry } from '../names.ts'
 import type { Conversation } from '../records.ts'
 import { html, noMarkup, num, type Markup } from '../text.ts'
+import { convOtherMembers, kvdQxConvUnavailable } from './conversations.ts'
 
 type Maybe = Conversation | null | undefined
 

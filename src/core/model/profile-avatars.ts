@@ -3,11 +3,11 @@
  * before a row needs them, on the device and decoded in memory.
  */
 import { guard } from '../guard.ts'
-import { pageGlobal } from '../page.ts'
 import { prof } from '../names.ts'
+import { pageGlobal } from '../page.ts'
 import type { Conversation, NameMap, Profile } from '../records.ts'
-import { tellServiceWorker } from '../wire/service-worker.ts'
 import { isRecord, trimmed } from '../text.ts'
+import { tellServiceWorker } from '../wire/service-worker.ts'
 
 const fields = ['avatar', 'avatar_url', 'photo'] as const
 const folderName = 'pelorix_avatars'

@@ -5,8 +5,8 @@
 import { chat } from '../chat.ts'
 import { followers } from '../followers.ts'
 import { guard } from '../guard.ts'
-import { kvdQxRunMenuSyncV578 } from './menu-sync.ts'
 import { pageGlobal, publish } from '../page.ts'
+import { kvdQxRunMenuSyncV578 } from './menu-sync.ts'
 
 const published = followers()
 /** Follows every replacement of the state, once the work at hand is done: the view is then up to date. */

@@ -2,10 +2,10 @@
  * Small questions beside the transport: their failure says nothing about the network or the session. Each comes again
  * soon.
  */
-import { fresh } from './api-request.ts'
 import { inTime } from '../clock.ts'
 import type { ApiResult } from '../records.ts'
 import { isRecord, parseJson } from '../text.ts'
+import { fresh } from './api-request.ts'
 
 interface Options {
   headers?: Record<string, string>

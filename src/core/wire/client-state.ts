@@ -2,9 +2,9 @@
  * Says which conversation is on screen, so that nobody is notified of what they are looking at: to the phone app, to
  * the service worker and, less often, to the server.
  */
-import { appFact, bridges, callBridge, chatBridges } from '../device/android-app.ts'
 import { chat } from '../chat.ts'
 import { sinceMs } from '../clock.ts'
+import { appFact, bridges, callBridge, chatBridges } from '../device/android-app.ts'
 import { inHomeMode, qxPageVisible } from '../page.ts'
 import { tellServiceWorker } from './service-worker.ts'
 import { api } from './transport.ts'

@@ -3,16 +3,16 @@
  * fail in a row confirm the loss. Any answer of the server, an open realtime socket or the phone's own signal ends
  * it. What the client does about a loss or a return is its followers' business.
  */
+import { sinceMs } from '../clock.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../device/android-app.ts'
-import { askBriefly } from './brief-request.ts'
-import { kvdQxSetNetBanner, netStripShowsOffline, showNetworkOnline } from './network-strip.ts'
+import { subjectFollowers } from '../followers.ts'
 import { publish, qxPageVisible } from '../page.ts'
-import { KVDPelorixRealtime, kvdQxRtOpen } from './realtime-channel.ts'
 import { trimmed } from '../text.ts'
 import { turns } from '../turns.ts'
+import { askBriefly } from './brief-request.ts'
+import { kvdQxSetNetBanner, netStripShowsOffline, showNetworkOnline } from './network-strip.ts'
+import { KVDPelorixRealtime, kvdQxRtOpen } from './realtime-channel.ts'
 import { uploadRuns } from './uploads-running.ts'
-import { sinceMs } from '../clock.ts'
-import { subjectFollowers } from '../followers.ts'
 
 /** What a room above does when the network changes. All are optional; followers are called in their order. */
 export interface NetworkFollower {

@@ -3,12 +3,12 @@
  * not while a message is being deleted, since an answer from before the deletion would bring it back. Also what the loops
  * go by: whether the list is on screen, and whether a phone is busy with typing.
  */
-import { kvdQxNativeAndroidRuntimeV800 } from '../device/android-app.ts'
 import { chat } from '../chat.ts'
+import { stretch } from '../clock.ts'
+import { kvdQxNativeAndroidRuntimeV800 } from '../device/android-app.ts'
 import { followers } from '../followers.ts'
 import { inHomeMode, page, qxPageVisible } from '../page.ts'
 import { sessionHasEnded } from './session-end.ts'
-import { stretch } from '../clock.ts'
 
 const shortestWindowMs = 250
 const typingHotMs = 900

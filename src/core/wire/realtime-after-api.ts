@@ -2,12 +2,12 @@
  * After a write of our own the other members' clients are told at once, so that they need not wait for their next
  * poll. The table says which change is of which kind.
  */
-import type { ApiRequest } from './api-request.ts'
 import { chat } from '../chat.ts'
 import { qxPageVisible } from '../page.ts'
-import { kvdQxRtAnnouncePresenceV660, kvdQxRtChannelForCid, kvdQxRtPoke } from './realtime-channel.ts'
 import type { ApiResult } from '../records.ts'
 import { isRecord, num } from '../text.ts'
+import type { ApiRequest } from './api-request.ts'
+import { kvdQxRtAnnouncePresenceV660, kvdQxRtChannelForCid, kvdQxRtPoke } from './realtime-channel.ts'
 
 const kinds: Record<string, readonly string[]> = {
   reaction: ['react'],

@@ -4,6 +4,9 @@
  */
 import { chat } from '../chat.ts'
 import { publish, qxPageVisible } from '../page.ts'
+import type { ApiResult } from '../records.ts'
+import { num, trimmed } from '../text.ts'
+import { type Departure } from '../wake.ts'
 import {
   channelOf,
   close,
@@ -18,9 +21,6 @@ import {
   tellRealtime,
   updateChannels,
 } from './realtime-socket.ts'
-import type { ApiResult } from '../records.ts'
-import { num, trimmed } from '../text.ts'
-import { type Departure } from '../wake.ts'
 
 const firstConnectMs = 350
 

@@ -2,12 +2,12 @@
  * The one WebSocket to the site: opening, staying open, subscribing, sending and hearing short frames. It carries
  * no content, only word that something changed; what is done about it is the followers' business.
  */
-import { guard } from '../guard.ts'
-import { $, pageGlobal, qxPageVisible } from '../page.ts'
-import { sessionHasEnded } from './session-end.ts'
-import { isRecord, num, parseJson, trimmed } from '../text.ts'
 import { sinceMs, stretch } from '../clock.ts'
 import { subjectFollowers } from '../followers.ts'
+import { guard } from '../guard.ts'
+import { $, pageGlobal, qxPageVisible } from '../page.ts'
+import { isRecord, num, parseJson, trimmed } from '../text.ts'
+import { sessionHasEnded } from './session-end.ts'
 
 export interface RealtimeEvent {
   kind: string

@@ -3,10 +3,10 @@
  * for the login. What has to be cleared belongs to other rooms, which main.ts names here in order.
  */
 import { chat } from '../chat.ts'
+import { subjectFollowers } from '../followers.ts'
 import { guard, guardAsync } from '../guard.ts'
 import { page } from '../page.ts'
 import { fill, html } from '../text.ts'
-import { subjectFollowers } from '../followers.ts'
 
 const leaveAfterMs = 750
 

@@ -4,10 +4,10 @@
  */
 import { ask } from '../ask.ts'
 import { guardAsync } from '../guard.ts'
-import { changesArrived, watchChanges } from './own-changes.ts'
-import { kvdQxChatListVisibleV1, qxCanPoll } from './poll-permission.ts'
 import { num } from '../text.ts'
 import { turns } from '../turns.ts'
+import { changesArrived, watchChanges } from './own-changes.ts'
+import { kvdQxChatListVisibleV1, qxCanPoll } from './poll-permission.ts'
 
 export const stateLoad = {
   /** A load is waiting for its answer. */

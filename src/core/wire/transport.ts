@@ -3,21 +3,21 @@
  * always and never throw: what went wrong is a code in `err`. What answers mean for deliveries, the realtime channel
  * and the session is handed on; what they mean for the caller is the caller's business.
  */
-import { sessionEndings } from './api-failures.ts'
-import { addressOf, type ApiRequest, describeRequest, deviceFields, fresh, headersFor } from './api-request.ts'
 import { clamp } from '../clamp.ts'
 import { inTime } from '../clock.ts'
-import { kvdQxPrivateRequestPending } from '../model/friend-gate.ts'
+import { subjectFollowers } from '../followers.ts'
 import { guard } from '../guard.ts'
+import { kvdQxPrivateRequestPending } from '../model/friend-gate.ts'
+import type { ApiResult } from '../records.ts'
+import { isRecord, parseJson, trimmed } from '../text.ts'
+import { sessionEndings } from './api-failures.ts'
+import { addressOf, type ApiRequest, describeRequest, deviceFields, fresh, headersFor } from './api-request.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537, kvdQxUploadShouldSuppressOfflineV840 } from './network.ts'
 import { changeBegins } from './own-changes.ts'
 import { kvdQxObserveReadLatencyV709, kvdQxReadTimeoutV709 } from './read-speed.ts'
 import { kvdQxRtAfterApi } from './realtime-after-api.ts'
-import type { ApiResult } from '../records.ts'
 import { kvdQxHandleSessionExpired } from './session-end.ts'
-import { isRecord, parseJson, trimmed } from '../text.ts'
 import { uploadBegins, uploadEnds, uploadRuns } from './uploads-running.ts'
-import { subjectFollowers } from '../followers.ts'
 
 const writeTimeoutMs = 15_000
 const formTimeoutMs = 20_000

@@ -6,11 +6,13 @@ import { onHydration } from '../../appearance/row-colours.ts'
 import { chat } from '../../core/chat.ts'
 import { wait } from '../../core/clock.ts'
 import { page } from '../../core/page.ts'
-import { kvdQxDeleteCriticalActive } from '../../core/wire/poll-permission.ts'
 import type { Message } from '../../core/records.ts'
 import { fill, noMarkup, num, trimmed, type Markup } from '../../core/text.ts'
-import { api } from '../../core/wire/transport.ts'
 import { harmlessAddress, webAddress } from '../../core/web-address.ts'
+import { kvdQxDeleteCriticalActive } from '../../core/wire/poll-permission.ts'
+import { api } from '../../core/wire/transport.ts'
+import { holdLog } from '../log/steady-log.ts'
+import { rowHtml } from '../rows/row-html.ts'
 import {
   directThumbnail,
   hostOf,
@@ -25,8 +27,6 @@ import {
   type SocialKind,
 } from './link-hosts.ts'
 import { firstLinkFromText, kvdNormalizeWatchUrl, shortUrlLabel } from './links.ts'
-import { holdLog } from '../log/steady-log.ts'
-import { rowHtml } from '../rows/row-html.ts'
 
 const restBetweenRequestsMs = 80
 

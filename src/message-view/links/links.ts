@@ -4,8 +4,8 @@
  */
 import { trimmed, withoutSentenceSigns, type Markup } from '../../core/text.ts'
 import { decoded, webAddress } from '../../core/web-address.ts'
-import { siteHosts } from './link-hosts.ts'
 import { rowHtml } from '../rows/row-html.ts'
+import { siteHosts } from './link-hosts.ts'
 
 const longestPath = 34
 const longestText = 58

@@ -6,8 +6,8 @@
 import { chat } from '../../core/chat.ts'
 import { inHomeMode, page, pageGlobal } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
-import { raf2 } from './after-paint.ts'
 import type { MessageRow } from '../rows/row-lookup.ts'
+import { raf2 } from './after-paint.ts'
 
 /** Distances from the end of the log, in px: within them the log still counts as being there. */
 const endPx = 4

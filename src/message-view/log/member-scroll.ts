@@ -6,8 +6,11 @@
 import { hydration, kvdQxHydrateNewMessagesOnly, putOffHydrationWhile } from '../../appearance/row-colours.ts'
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
+import { sinceMs } from '../../core/clock.ts'
+import { subjectFollowers } from '../../core/followers.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
+import { refreshSeenStatusFast, seesOldStatuses } from '../status/status-polling.ts'
 import {
   afterScroll,
   forceLogBottom,
@@ -21,11 +24,8 @@ import {
   logScroll,
   noteScroll,
 } from './log-scroll.ts'
-import { refreshSeenStatusFast, seesOldStatuses } from '../status/status-polling.ts'
 import { isLogTurning, keepPlaceWhenResized, notePlaceSoon } from './steady-log.ts'
 import { kvdQxCancelUnreadMediaAnchorV752 } from './unread-anchor.ts'
-import { sinceMs } from '../../core/clock.ts'
-import { subjectFollowers } from '../../core/followers.ts'
 
 const awayPx = 120
 const olderHistoryPx = 2600

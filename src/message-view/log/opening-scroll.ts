@@ -4,10 +4,10 @@
  */
 import { chat } from '../../core/chat.ts'
 import { followers } from '../../core/followers.ts'
-import { page } from '../../core/page.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
-import { forceLogBottom, isChatView, scrollToEnd, type ScrollMode } from './log-scroll.ts'
+import { page } from '../../core/page.ts'
 import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid } from '../rows/row-lookup.ts'
+import { forceLogBottom, isChatView, scrollToEnd, type ScrollMode } from './log-scroll.ts'
 import { memberHoldsLog } from './steady-log.ts'
 import { kvdQxScrollUnreadAnchorV752 } from './unread-anchor.ts'
 

@@ -2,6 +2,7 @@
 import { chat } from '../../core/chat.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { page } from '../../core/page.ts'
+import { kvdQxRowByMid, messageRows } from '../rows/row-lookup.ts'
 import {
   isAtEnd,
   isChatView,
@@ -15,7 +16,6 @@ import {
   scrollToEnd,
   stoodAtEnd,
 } from './log-scroll.ts'
-import { kvdQxRowByMid, messageRows } from '../rows/row-lookup.ts'
 
 /** The member scrolls, presses a row, or has scrolled up and reads there: nothing takes them elsewhere. */
 export const memberHoldsLog = (): boolean => kvdQxNativeScrollingV733() || logScroll.isHeld

@@ -1,9 +1,9 @@
 /** The pictures of one send are an album from the beginning, while the server takes them one by one. */
 import { chat } from '../../core/chat.ts'
 import type { Message } from '../../core/records.ts'
-import { kvdQxIncrementalMediaDisplayV770, waitingPictures } from './media-grouping.ts'
 import { addMessages } from '../rows/message-row.ts'
 import { findRow, type MessageRow } from '../rows/row-lookup.ts'
+import { kvdQxIncrementalMediaDisplayV770, waitingPictures } from './media-grouping.ts'
 
 /** Draws confirmed pictures of the open conversation among those of their send. Answers how many rows they are. */
 export const kvdQxRenderConfirmedMediaBatchV770 = (confirmed: readonly Message[]): number =>

@@ -15,8 +15,8 @@ import { page } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
 import { noMarkup, num, type Markup } from '../../core/text.ts'
 import { decoded, harmlessAddress, webAddress } from '../../core/web-address.ts'
-import { kvdQxFormatAudioTime, kvdQxVoiceDurationFromName, kvdQxVoiceIconSvg } from './audio-parts.ts'
 import { rowHtml } from '../rows/row-html.ts'
+import { kvdQxFormatAudioTime, kvdQxVoiceDurationFromName, kvdQxVoiceIconSvg } from './audio-parts.ts'
 import { kvdQxAudioDownloadUrl, kvdQxInitVoiceCard } from './voice-card.ts'
 
 const videoName = /\.(mp4|mov|webm|mkv|avi|3gp|m4v)$/i

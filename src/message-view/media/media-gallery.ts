@@ -4,9 +4,9 @@ import { kvdQxPublicImageName } from '../../core/model/message-kinds.ts'
 import type { Message } from '../../core/records.ts'
 import { build, fill, html, num, type Markup } from '../../core/text.ts'
 import { harmlessAddress } from '../../core/web-address.ts'
-import { image } from './file-cards.ts'
 import { rowActions } from '../rows/row-actions.ts'
 import { onTakenBack } from '../rows/taken-back.ts'
+import { image } from './file-cards.ts'
 
 let gallery: HTMLElement | undefined
 let shown: readonly Message[] = []

@@ -9,15 +9,10 @@ import { same } from '../../core/names.ts'
 import type { MediaGroup, Message } from '../../core/records.ts'
 import { fill, noMarkup, num, type Markup } from '../../core/text.ts'
 import { harmlessAddress } from '../../core/web-address.ts'
-import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
-import { image } from './file-cards.ts'
 import { keepingPictures } from '../rows/kept-pictures.ts'
-import { kvdQxMediaGroupItemIds } from './media-grouping.ts'
-import { reactionsHtml, updateReactionsUnder } from '../status/reaction-pills.ts'
 import { rowHtml } from '../rows/row-html.ts'
 import type { MessageRow } from '../rows/row-lookup.ts'
 import { commonAttributes, sendingStatus } from '../rows/row-markup.ts'
-import { stillShows } from '../rows/row-update.ts'
 import {
   classes,
   flag,
@@ -29,7 +24,12 @@ import {
   writeAttributes,
   type RowAttributes,
 } from '../rows/row-parts.ts'
+import { stillShows } from '../rows/row-update.ts'
+import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
+import { reactionsHtml, updateReactionsUnder } from '../status/reaction-pills.ts'
 import { updateSeenUnder } from '../status/seen-avatars.ts'
+import { image } from './file-cards.ts'
+import { kvdQxMediaGroupItemIds } from './media-grouping.ts'
 
 const shownPictures = 4
 

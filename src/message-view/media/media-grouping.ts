@@ -4,8 +4,8 @@
  */
 import { chat } from '../../core/chat.ts'
 import { isQxChatMediaMsg } from '../../core/model/message-kinds.ts'
-import { same } from '../../core/names.ts'
 import { kvdQxCanonicalMessageOrderIdV734, unconfirmedOrder } from '../../core/model/message-signatures.ts'
+import { same } from '../../core/names.ts'
 import { isMediaGroup, type DisplayItem, type MediaGroup, type Message } from '../../core/records.ts'
 import { num, trimmed } from '../../core/text.ts'
 import { messageRows, type MessageRow } from '../rows/row-lookup.ts'

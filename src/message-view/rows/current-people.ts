@@ -2,17 +2,17 @@
  * Members change their names and pictures while their messages are on screen. Rows are not drawn again for that: only
  * what shows the person is, where it has become another.
  */
-import { avatarHtml } from '../../core/model/avatars.ts'
 import { chat } from '../../core/chat.ts'
+import { avatarHtml } from '../../core/model/avatars.ts'
 import { displayName } from '../../core/names.ts'
 import { setText } from '../../core/page.ts'
 import type { SeenMark, State } from '../../core/records.ts'
 import { build, isAlike } from '../../core/text.ts'
+import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
+import { updateSeen } from '../status/seen-avatars.ts'
 import { whoAnswers } from './quotes.ts'
 import { kvdQxRowStatusMessageIdV752, messageRows, type MessageRow } from './row-lookup.ts'
 import { tellFacesShown } from './runs.ts'
-import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
-import { updateSeen } from '../status/seen-avatars.ts'
 
 /** For every new state, and for rows that were away while states came. They show people as `before` knew them. */
 export function showCurrentPeople(before: State | null): void {

@@ -10,11 +10,12 @@ import { kvdAliasMsg } from '../../core/names.ts'
 import { page } from '../../core/page.ts'
 import { isMediaGroup, type DisplayItem, type MediaGroup, type Message } from '../../core/records.ts'
 import { fill, num, type Markup } from '../../core/text.ts'
-import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
-import { kvdQxInitVoiceCardsIn } from '../media/file-cards.ts'
 import { kvdQxScheduleBottomAfterRow } from '../log/log-scroll.ts'
+import { holdLogWhileGrowing } from '../log/steady-log.ts'
+import { kvdQxInitVoiceCardsIn } from '../media/file-cards.ts'
 import { groupAttributes, groupContent, keepGroup, updateGroupRow } from '../media/media-group-row.ts'
 import { brokenAlbums } from '../media/media-grouping.ts'
+import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
 import { rowHtml } from './row-html.ts'
 import { messageRows, type MessageRow } from './row-lookup.ts'
 import {
@@ -29,7 +30,6 @@ import {
 import { insertMsgSorted } from './row-order.ts'
 import { rowElement, signatureAttribute, writeAttributes, type RowAttributes } from './row-parts.ts'
 import { updateRow } from './row-update.ts'
-import { holdLogWhileGrowing } from '../log/steady-log.ts'
 import { confirmSends, dropSent, withQueueState } from './unsent-messages.ts'
 
 interface RowOptions {

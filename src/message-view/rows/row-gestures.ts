@@ -4,6 +4,7 @@
  * is done by the rooms that joined `rowActions`.
  */
 import { chat } from '../../core/chat.ts'
+import { sinceMs } from '../../core/clock.ts'
 import { hasMouse } from '../../core/device/device-platform.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
@@ -13,7 +14,6 @@ import { holdLogUnderFinger } from '../log/member-scroll.ts'
 import { replyMsgFromQuoteTarget } from './quotes.ts'
 import { rowActions } from './row-actions.ts'
 import { currentMsgFromRow, isMessageRow, kvdQxMediaGroupActionMessageV752, type MessageRow } from './row-lookup.ts'
-import { sinceMs } from '../../core/clock.ts'
 
 const longPressMs = 520
 /** A finger that moves further wants to scroll. */

@@ -3,9 +3,9 @@
  * what is on its way to it comes after them all, since that is where it will arrive. What has been refused stays by the
  * second in which it was written. Separators and notices between the rows are not ordered: they follow later.
  */
+import { isQxChatMediaMsg } from '../../core/model/message-kinds.ts'
 import { kvdQxCanonicalMessageOrderIdV734, unconfirmedOrder } from '../../core/model/message-signatures.ts'
 import { page } from '../../core/page.ts'
-import { isQxChatMediaMsg } from '../../core/model/message-kinds.ts'
 import { isMediaGroup, type DisplayItem } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { groupItemIds, isMessageRow, messageRows, type MessageRow } from './row-lookup.ts'

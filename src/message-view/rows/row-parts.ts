@@ -5,11 +5,11 @@ import { isWebNotifyConversation } from '../../core/model/conversations.ts'
 import { displayName } from '../../core/names.ts'
 import type { Message } from '../../core/records.ts'
 import { html, noMarkup, type Markup } from '../../core/text.ts'
+import { kvdQxShouldShowSeenForMessage, seenAvatars } from '../status/seen-avatars.ts'
 import { postTime } from '../times/date-words.ts'
 import { rowActions } from './row-actions.ts'
 import { rowHtml } from './row-html.ts'
 import type { MessageRow } from './row-lookup.ts'
-import { kvdQxShouldShowSeenForMessage, seenAvatars } from '../status/seen-avatars.ts'
 
 /** By name; one without a value is not written. */
 export type RowAttributes = Record<string, string | number | undefined>

@@ -1,6 +1,6 @@
 /** Tells those who listen to the page what others have just written in the open conversation. */
-import { page } from '../../core/page.ts'
 import { displayName } from '../../core/names.ts'
+import { page } from '../../core/page.ts'
 import { build, html } from '../../core/text.ts'
 import { kvdQxMessageUiLabel } from './message-label.ts'
 import type { MessageRow } from './row-lookup.ts'

@@ -1,6 +1,6 @@
 /** Answers and reactions to a story are ordinary messages; above their words stands the story that they belong to. */
-import type { Message } from '../../core/records.ts'
 import { kvdChatStoryMediaPath } from '../../core/model/story-address.ts'
+import type { Message } from '../../core/records.ts'
 import { noMarkup, num, type Markup } from '../../core/text.ts'
 import { rowHtml } from './row-html.ts'
 

@@ -16,9 +16,9 @@ import {
 import { isRecord, num, trimmed } from '../../core/text.ts'
 import { onAnswer, type AnswerFollower } from '../../core/wire/transport.ts'
 import { kvdQxNativeScrollingV733 } from '../log/log-scroll.ts'
-import { dropOldest, isServerId, queueReceipts, receiptAccount, setReceiptAccount } from './receipt-queue.ts'
 import { groupItemIds, messageRows, type MessageRow } from '../rows/row-lookup.ts'
 import { statusHasChanged } from '../rows/runs.ts'
+import { dropOldest, isServerId, queueReceipts, receiptAccount, setReceiptAccount } from './receipt-queue.ts'
 
 const mostStatuses = 4000
 const afterScrollMs = 180

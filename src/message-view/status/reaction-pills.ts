@@ -6,6 +6,8 @@ import { chat } from '../../core/chat.ts'
 import { page } from '../../core/page.ts'
 import type { NameMap } from '../../core/records.ts'
 import { build, noMarkup, num, type Markup } from '../../core/text.ts'
+import { rowHtml } from '../rows/row-html.ts'
+import type { MessageRow } from '../rows/row-lookup.ts'
 import {
   kvdQxReactionCounts,
   kvdQxReactionLabel,
@@ -13,8 +15,6 @@ import {
   kvdQxReactionVisualSig,
   reactionIcon,
 } from './reaction-catalogue.ts'
-import { rowHtml } from '../rows/row-html.ts'
-import type { MessageRow } from '../rows/row-lookup.ts'
 import { statusRows } from './status-row.ts'
 
 type Reactions = NameMap<string>

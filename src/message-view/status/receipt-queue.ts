@@ -3,11 +3,11 @@
  * site has not confirmed is kept on the device, for each account its own.
  */
 import { recall, tryRemember } from '../../core/device/device-store.ts'
+import { nameKey } from '../../core/names.ts'
 import type { Message } from '../../core/records.ts'
 import { isRecord, num, parseJson } from '../../core/text.ts'
-import { api } from '../../core/wire/transport.ts'
 import { type Return } from '../../core/wake.ts'
-import { nameKey } from '../../core/names.ts'
+import { api } from '../../core/wire/transport.ts'
 
 const mostPending = 2000
 const mostDone = 5000

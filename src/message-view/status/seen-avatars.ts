@@ -1,7 +1,7 @@
 /** The small faces of those who have seen a message, under the member's own messages. */
-import { avatarHtml } from '../../core/model/avatars.ts'
 import { chat, me } from '../../core/chat.ts'
 import { when } from '../../core/clock.ts'
+import { avatarHtml } from '../../core/model/avatars.ts'
 import { isWebNotifyConversation } from '../../core/model/conversations.ts'
 import { displayName, prof, same } from '../../core/names.ts'
 import type { Conversation, Message, SeenMark } from '../../core/records.ts'

@@ -3,16 +3,17 @@
  * its own: others call it when something may have changed. One request at a time, and none while the member scrolls.
  */
 import { chat } from '../../core/chat.ts'
-import { isWebNotifyConversation } from '../../core/model/conversations.ts'
+import { sinceMs } from '../../core/clock.ts'
 import { followers } from '../../core/followers.ts'
+import { isWebNotifyConversation } from '../../core/model/conversations.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import { page, qxPageVisible } from '../../core/page.ts'
-import { kvdQxAndroidTypingHotV826 } from '../../core/wire/poll-permission.ts'
 import type { NameMap, SeenMark } from '../../core/records.ts'
 import { isRecord, num } from '../../core/text.ts'
+import { kvdQxAndroidTypingHotV826 } from '../../core/wire/poll-permission.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737 } from '../log/log-scroll.ts'
-import { updateReactions } from './reaction-pills.ts'
+import { holdLog } from '../log/steady-log.ts'
 import {
   groupItemIds,
   kvdQxRecentMessageRowsV737,
@@ -20,9 +21,8 @@ import {
   rowsOnScreen,
   type MessageRow,
 } from '../rows/row-lookup.ts'
+import { updateReactions } from './reaction-pills.ts'
 import { updateSeen } from './seen-avatars.ts'
-import { holdLog } from '../log/steady-log.ts'
-import { sinceMs } from '../../core/clock.ts'
 
 const mostIds = 80
 const shortestPauseMs = 2500

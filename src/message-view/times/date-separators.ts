@@ -7,11 +7,11 @@ import { dateOf } from '../../core/clock.ts'
 import { kvdChatHomeEnabled } from '../../core/model/friend-gate.ts'
 import { page, setText } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
-import { kvdQxDateDayV1, kvdQxDateSeparatorLabelV1 } from './date-words.ts'
 import { kvdQxNativeScrollingV733 } from '../log/log-scroll.ts'
 import { holdLog } from '../log/steady-log.ts'
 import { isMessageRow, messageRows, type MessageRow } from '../rows/row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from '../rows/runs.ts'
+import { kvdQxDateDayV1, kvdQxDateSeparatorLabelV1 } from './date-words.ts'
 
 const pauseSeconds = 15 * 60
 const retryWhileScrollingMs = 200

@@ -1,9 +1,9 @@
 /** Keeps the times under the messages, and the captions between them, as old as they are. */
 import { chat } from '../../core/chat.ts'
 import { inHomeMode, page, qxPageVisible, setText } from '../../core/page.ts'
+import { kvdQxNativeScrollingV733 } from '../log/log-scroll.ts'
 import { kvdQxSyncDateSeparatorsV1 } from './date-separators.ts'
 import { postTime } from './date-words.ts'
-import { kvdQxNativeScrollingV733 } from '../log/log-scroll.ts'
 
 const refreshMs = 60_000
 

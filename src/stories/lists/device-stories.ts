@@ -2,9 +2,9 @@
  * The stories that lie on this device, of every account that has signed in here. A connection lives for one operation
  * only: an idle one would be in the way of another page that brings a newer layout.
  */
+import { endOf, type DatabaseLayout, withDatabase } from '../../core/database.ts'
 import { isDeviceStory, kvdChatStoryId, kvdChatStoryLifetime, kvdChatStoryTime } from './story-model.ts'
 import type { DeviceStory, Story } from './story-model.ts'
-import { endOf, type DatabaseLayout, withDatabase } from '../../core/database.ts'
 
 const layout: DatabaseLayout = {
   name: 'talvenor-android-story-preview',

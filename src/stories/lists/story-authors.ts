@@ -1,7 +1,7 @@
 /** Other members as authors of stories: which of theirs a press opens, and the ring round their faces. */
+import { nameKey } from '../../core/names.ts'
 import type { Story } from './story-model.ts'
 import { kvdChatStoryRing, kvdChatStorySeen, kvdChatStoryVisible, isOwnStory } from './visible-stories.ts'
-import { nameKey } from '../../core/names.ts'
 
 /** By lower-cased name, who told last comes first. Each stands with the oldest story that is new, else with the newest. */
 export function storyAuthors(): Map<string, Story> {

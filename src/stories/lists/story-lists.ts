@@ -9,10 +9,12 @@ import { guard, guardAsync } from '../../core/guard.ts'
 import { same } from '../../core/names.ts'
 import { page, qxPageVisible } from '../../core/page.ts'
 import { isAlike } from '../../core/text.ts'
-import { api } from '../../core/wire/transport.ts'
 import { turns } from '../../core/turns.ts'
+import { type Return } from '../../core/wake.ts'
+import { api } from '../../core/wire/transport.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { kvdChatStoryTransaction, type StoryOperation } from './device-stories.ts'
+import { rememberedStories } from './remembered-stories.ts'
 import {
   kvdChatStory,
   kvdChatStoryLifetime,
@@ -23,10 +25,8 @@ import {
   type DeviceStory,
   type Story,
 } from './story-model.ts'
-import { rememberedStories } from './remembered-stories.ts'
 import { kvdChatStoryPreferenceKey } from './story-preferences.ts'
 import { isOwnStory, kvdChatStoryVisible } from './visible-stories.ts'
-import { type Return } from '../../core/wake.ts'
 
 const pollMs = 15_000
 /** For the first list. */

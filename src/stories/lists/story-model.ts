@@ -3,8 +3,8 @@
  * there; the member's own may also lie on this device, which is all there is without such a server.
  */
 import { chat, me } from '../../core/chat.ts'
-import { hexOf, isRecord } from '../../core/text.ts'
 import { nameKey } from '../../core/names.ts'
+import { hexOf, isRecord } from '../../core/text.ts'
 
 export { kvdChatStoryMediaPath } from '../../core/model/story-address.ts'
 

@@ -1,7 +1,7 @@
 /** The way to the story camera: modules of its own, which the page loads when a member asks for it. */
-import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { doors } from '../../core/later.ts'
+import { kvdAlert } from '../../core/layers/dialogs.ts'
 import type { openStoryCamera } from '../../story-camera/camera/camera-185.ts'
 import { kvdChatStoryRefresh } from '../lists/story-lists.ts'
 import { kvdChatStory, kvdChatStoryOwner } from '../lists/story-model.ts'

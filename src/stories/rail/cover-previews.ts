@@ -3,9 +3,9 @@
  * comes, and only while the card can be seen. This opens nothing and marks nothing as seen.
  */
 import { chat } from '../../core/chat.ts'
+import { onStatePublished } from '../../core/model/publish-state.ts'
 import { same } from '../../core/names.ts'
 import { qxPageVisible } from '../../core/page.ts'
-import { onStatePublished } from '../../core/model/publish-state.ts'
 import {
   isDeviceStory,
   isStoryId,

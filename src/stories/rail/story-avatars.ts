@@ -4,8 +4,8 @@
  */
 import { onHeaderPainted } from '../../conversation/frame/header.ts'
 import { chat } from '../../core/chat.ts'
-import { convOtherMembers } from '../../core/model/conversations.ts'
 import { doors } from '../../core/later.ts'
+import { convOtherMembers } from '../../core/model/conversations.ts'
 import { displayName, nameKey } from '../../core/names.ts'
 import { page } from '../../core/page.ts'
 import { messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'

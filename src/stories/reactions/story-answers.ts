@@ -2,11 +2,11 @@
  * Answers to a story are ordinary messages: they go into the private conversation with its author, and their nonce names
  * the story. A nonce stays with its message through every attempt, so the server stores it once.
  */
+import { accountMark } from '../../composer/sending/send-request.ts'
+import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
 import { same } from '../../core/names.ts'
 import type { ApiResult } from '../../core/records.ts'
-import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
 import { api } from '../../core/wire/transport.ts'
-import { accountMark } from '../../composer/sending/send-request.ts'
 import { kvdChatStoryId, type Story } from '../lists/story-model.ts'
 
 export interface StoryAnswer {

@@ -2,8 +2,8 @@
 import closeDrawing from '../../../art/icons/close.svg'
 import plusDrawing from '../../../art/icons/plus.svg'
 import upDrawing from '../../../art/icons/up.svg'
-import { avatarHtml } from '../../core/model/avatars.ts'
 import { icon } from '../../core/icons.ts'
+import { avatarHtml } from '../../core/model/avatars.ts'
 import { displayName } from '../../core/names.ts'
 import { html, isRecord, type Markup } from '../../core/text.ts'
 import {

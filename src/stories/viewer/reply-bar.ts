@@ -4,11 +4,11 @@
  */
 import sendSign from '../../../art/icons/send.svg'
 import { chat } from '../../core/chat.ts'
-import { kvdChatFriendConnectionUnverified, kvdChatFriendStatus } from '../../core/model/friend-gate.ts'
 import { icon } from '../../core/icons.ts'
+import { kvdChatFriendConnectionUnverified, kvdChatFriendStatus } from '../../core/model/friend-gate.ts'
 import { setText } from '../../core/page.ts'
-import { kvdQxLoadStateSoon } from '../../core/wire/state-refresh.ts'
 import { build, html, trimmed } from '../../core/text.ts'
+import { kvdQxLoadStateSoon } from '../../core/wire/state-refresh.ts'
 import { kvdChatStoryOwner, type Story } from '../lists/story-model.ts'
 import { kvdChatStoryFlyReaction, kvdChatStoryTrackFlight } from '../reactions/reaction-flights.ts'
 import { reactionSending } from '../reactions/reaction-sending.ts'

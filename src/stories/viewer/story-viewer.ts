@@ -1,7 +1,7 @@
 /** Which story may be shown, and for how long. The viewer itself is made in viewer-dialog.ts. */
 import { guard } from '../../core/guard.ts'
-import { onNewIntent } from '../../core/model/intent.ts'
 import { doors } from '../../core/later.ts'
+import { onNewIntent } from '../../core/model/intent.ts'
 import { same } from '../../core/names.ts'
 import { sayInPassing } from '../lists/save-story.ts'
 import { kvdChatStoryRefresh, onStoriesChanged } from '../lists/story-lists.ts'
@@ -15,8 +15,8 @@ import {
   type Story,
   type StoryArchive,
 } from '../lists/story-model.ts'
-import { storyOrder } from './story-order.ts'
 import { isOwnStory, kvdChatStoryOwn, kvdChatStoryVisible } from '../lists/visible-stories.ts'
+import { storyOrder } from './story-order.ts'
 import { makeViewer } from './viewer-dialog.ts'
 
 export function installStoryViewer(): void {

@@ -15,8 +15,6 @@ import {
   type Story,
   type StoryArchive,
 } from '../lists/story-model.ts'
-import type { StoryOrder } from './story-order.ts'
-import { kvdChatStoryMarkViewed } from './story-views.ts'
 import { isOwnStory } from '../lists/visible-stories.ts'
 import { kvdChatStoryOpenMediaGallery } from '../making/story-gallery.ts'
 import { kvdStoryPlaceFlightPlane187 } from '../reactions/flight-plane.ts'
@@ -24,7 +22,9 @@ import { kvdChatStoryListenForReactions, type ReactionListener } from '../reacti
 import { kvdChatStoryOwnerViewers } from '../reactions/viewers-panel.ts'
 import { answerOwnActions } from './own-story-actions.ts'
 import { kvdChatStoryReplyBar } from './reply-bar.ts'
+import type { StoryOrder } from './story-order.ts'
 import { storyPlayback } from './story-playback.ts'
+import { kvdChatStoryMarkViewed } from './story-views.ts'
 import { followHolds } from './viewer-gestures.ts'
 import { buildViewer, detailText } from './viewer-markup.ts'
 import { placeMedia } from './viewer-media.ts'

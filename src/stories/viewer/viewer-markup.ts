@@ -10,15 +10,15 @@ import more from '../../../art/icons/more.svg'
 import next from '../../../art/icons/next.svg'
 import soundOff from '../../../art/icons/sound-off.svg'
 import trash from '../../../art/icons/trash.svg'
-import { avatarHtml } from '../../core/model/avatars.ts'
 import { icon } from '../../core/icons.ts'
+import { avatarHtml } from '../../core/model/avatars.ts'
 import { displayName } from '../../core/names.ts'
 import { build, html, noMarkup, type Markup } from '../../core/text.ts'
 import { kvdChatStoryAudienceText } from '../audience/audience.ts'
 import { isDeviceStory, kvdChatStoryOnServer, kvdChatStoryTime } from '../lists/story-model.ts'
 import type { DeviceStory, Story, StoryViewer } from '../lists/story-model.ts'
-import type { StoryOrder } from './story-order.ts'
 import { kvdStoryRingIcon187 } from './ring-icon.ts'
+import type { StoryOrder } from './story-order.ts'
 
 interface ViewerKind {
   story: Story

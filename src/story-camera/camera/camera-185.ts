@@ -2,8 +2,8 @@
  * The story camera: photos, videos and boomerangs through a live effect, full screen over the chat. Everything that is
  * captured is taken from the surface that the member sees.
  */
-import { publish } from '../../core/page.ts'
 import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
+import { publish } from '../../core/page.ts'
 import { createRenderer } from '../effects/effect-renderer.ts'
 import { videoTypesFor } from '../ground/camera-recorder.ts'
 import { framePace } from '../ground/frame-pace.ts'
