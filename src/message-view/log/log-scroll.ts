@@ -133,7 +133,8 @@ function scrollToBottom(): void {
   const { smooth, force, conversation } = pending!
   pending = undefined
   if (!isChatView() || conversation !== chat.current || !kvdQxAllowAutoBottom(force)) return
-  scrollToEnd(smooth)
+  // A glide shows the way from further up. At the end it would only hide the new row for some frames.
+  scrollToEnd(smooth && !stoodAtEnd())
 }
 
 export function scrollToEnd(smooth = false): void {
