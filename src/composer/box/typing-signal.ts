@@ -66,7 +66,7 @@ function endTimers(): void {
   pauseTimer = heartbeat = 0
 }
 
-/** A plain request that may outlive the page; a failed one is tried once more as a picture. */
+/** A plain request that may outlive the page. A failed one is not repeated: the next signal tells. */
 async function send(conversationId: number, typing: boolean, changed: boolean): Promise<void> {
   if (typing) {
     // First the letter appears.
@@ -80,9 +80,7 @@ async function send(conversationId: number, typing: boolean, changed: boolean): 
     // Until somebody reads its answer, the browser keeps a request open: two a message would end the tab one day.
     await (await fetch(address, { ...fresh, headers: headersFor('typing'), keepalive: true })).text()
   } catch {
-    const picture = new Image()
-    picture.referrerPolicy = 'same-origin'
-    picture.src = address
+    // No network, or the page goes: the others' line for it ends by itself.
   }
   if (changed) kvdQxRtPoke(typing ? 'typing_on' : 'typing_off', conversationId)
 }

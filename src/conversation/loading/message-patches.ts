@@ -17,7 +17,7 @@ import { isInArchive, kvdQxThreadHistoryPositionV1 } from '../history/confirmed-
 
 export const previewFields = ['link_url', 'link_title', 'link_description', 'link_image', 'link_site'] as const
 
-/** When a message was changed by itself, in ms. */
+/** When a loaded message was changed by itself, in ms. */
 const patchedAt = new Map<number, number>()
 
 /** A load that was asked for before an edit became known may still bring the old text. */
@@ -37,6 +37,7 @@ export function kvdQxApplyMessagePatchV796(conversation: number, id: number, pat
   if (!known) return false
   const message = { ...known, ...patch, id, conversation_id: conversation }
   chat.msgStore.set(String(id), message)
+  for (const other of patchedAt.keys()) if (!chat.msgStore.has(String(other))) patchedAt.delete(other)
   patchedAt.set(id, Date.now())
   const release = holdLog(id)
   const row = addMsg(message, null, { canonicalBatch: true })
