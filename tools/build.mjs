@@ -54,11 +54,17 @@ const barsHidden = (css) => css.replaceAll('scrollbar-width: none;', '$& &::-web
 const masksForced = (css) =>
   css.replace(/ mask: (url|var)[^;]+;/g, '$& @media (forced-colors: active) { background: CanvasText }')
 
+/** Browsers find a rule by the last name in its selector. One that ends in several at once is tried on every element. */
+const endsInOneName = (css) =>
+  css.replace(/^(.*):is\(((?:\.[\w-]+(?:, )?)+|(?:#\w+(?:, )?)+)\)([^\s()]*)(?=,$| \{$)/gm, (_, before, names, after) =>
+    names.replace(/[.#][\w-]+/g, (name) => before + name + after),
+  )
+
 const sheetsAs = (loader) => ({
   name: 'sheets',
   setup: (run) =>
     run.onLoad({ filter: /\.css$/ }, ({ path }) => ({
-      contents: [constantsInPlace, barsHidden, masksForced, lettersInRem].reduce(
+      contents: [constantsInPlace, barsHidden, masksForced, lettersInRem, endsInOneName].reduce(
         (css, step) => step(css),
         readFileSync(path, 'utf8'),
       ),

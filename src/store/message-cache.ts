@@ -14,7 +14,7 @@ import { isRecord, num, parseJson } from '../core/text.ts'
 import { kvdQxAndroidTypingHotV826 } from '../core/wire/poll-permission.ts'
 import { kvdQxArchivePutManyV741 } from './archive-put.ts'
 import { kvdQxArchiveForgetConversationV741 } from './archive-removal.ts'
-import { kvdQxLocalHistoryVisibilityV1 } from './history-record.ts'
+import { kvdQxLocalHistoryVisibilityV1, type HistoryPosition } from './history-record.ts'
 import { kvdQxArchiveOwnerV741 } from './local-owner.ts'
 
 export const messageCachePrefix = 'kvdQxChatMsgCacheV5_'
@@ -31,13 +31,21 @@ const whileTypingMs = 720
 
 const place = (): 'app' | 'browser' => (kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser')
 
+interface Copy {
+  /** Oldest first. */
+  messages: Message[]
+  /** How far the server has confirmed them. */
+  position?: HistoryPosition
+}
+
 /** By cache key; the one written last stands last. */
-const memory = new Map<string, Message[]>()
+const memory = new Map<string, Copy>()
 
 /** A copy that waits for an idle moment: taken from the live store when the moment comes. */
 interface Waiting {
   store: MessageStore
   conversation: number
+  position?: HistoryPosition
   cancel(): void
 }
 
@@ -61,16 +69,25 @@ export const kvdQxCanonicalMessageSortV734 = <T extends DisplayItem>(messages: r
     .sort((one, other) => one.order - other.order)
     .map(({ message }) => message)
 
-export function kvdQxRememberMsgMemory(conversation: number, messages: readonly Message[]): void {
+export function kvdQxRememberMsgMemory(
+  conversation: number,
+  messages: readonly Message[],
+  position?: HistoryPosition,
+): void {
   const key = qxMsgCacheKey(conversation)
   if (!key) return
   memory.delete(key)
-  memory.set(key, kvdQxCanonicalMessageSortV734(messages).slice(-mostMessages[place()]))
+  memory.set(key, { messages: kvdQxCanonicalMessageSortV734(messages).slice(-mostMessages[place()]), position })
   if (memory.size > KVD_QXCHAT_MSG_MEMORY_MAX_CONVERSATIONS) memory.delete(memory.keys().next().value!)
 }
 
 /** Keeps a conversation's messages at the next idle moment. `l1Only`: the archive has them already. */
-export function qxQueueMsgCacheFromStoreV639(conversation: number, store: MessageStore, l1Only = false): void {
+export function qxQueueMsgCacheFromStoreV639(
+  conversation: number,
+  store: MessageStore,
+  l1Only = false,
+  position?: HistoryPosition,
+): void {
   const key = qxMsgCacheKey(conversation)
   if (!key) return
   if (!l1Only) {
@@ -79,8 +96,8 @@ export function qxQueueMsgCacheFromStoreV639(conversation: number, store: Messag
     if (place() === 'browser') kvdQxRememberMsgMemory(conversation, messages)
   }
   const armed = waiting.get(key)
-  if (armed) armed.store = store
-  else arm(key, { store, conversation, cancel: () => {} })
+  if (armed) Object.assign(armed, { store, position })
+  else arm(key, { store, conversation, position, cancel: () => {} })
 }
 
 /** What the server has, oldest first. */
@@ -114,64 +131,49 @@ export function flushMessageCache(): void {
   }
 }
 
-function keepNow(key: string, { store, conversation }: Waiting): void {
+function keepNow(key: string, { store, conversation, position }: Waiting): void {
   waiting.delete(key)
   // Another member has signed in meanwhile, or this one sees other messages.
   if (key !== qxMsgCacheKey(conversation)) return
   const messages = confirmed(store).slice(-mostMessages[place()])
-  kvdQxRememberMsgMemory(conversation, messages)
-  const text = `"messages":${JSON.stringify(messages.map(reduced))}}`
+  kvdQxRememberMsgMemory(conversation, messages, position)
+  const text = JSON.stringify({ position, messages: messages.map(reduced) }).slice(1)
   if (recall(key).endsWith(text) || tryRemember(key, `{"v":5,"ts":${Date.now()},${text}`)) return
   // No room: an old copy would hide what is new.
   forget(key)
 }
 
-const keptFields = [
-  'id',
-  'conversation_id',
-  'sender',
-  'body',
-  'created_at',
-  'edited_at',
-  'deleted_at',
-  'file_url',
-  'file_name',
-  'file_mime',
-  'file_size',
-  'reply_to',
-  'link_url',
-  'link_title',
-  'link_description',
-  'link_image',
-  'link_site',
-  'source_device',
-  'client_nonce',
-] as const
-
-/** As much of a message as its row needs. */
+/** A message as the server has it, without the marks of this page. */
 function reduced(message: Message): Partial<Message> {
   const { seen, reactions } = message
-  const fields = keptFields.map((field) => [field, message[field]])
   return {
-    ...Object.fromEntries(fields),
+    ...Object.fromEntries(Object.entries(message).filter(([field]) => !field.startsWith('_'))),
     seen: Array.isArray(seen) ? seen : [],
     reactions: isRecord(reactions) ? reactions : {},
   }
 }
 
 /** The kept messages, oldest first; with a limit, the newest of them. */
-export function qxReadMsgCache(conversation: number, recentLimit = 0): Message[] {
+export const qxReadMsgCache = (conversation: number, recentLimit = 0): Message[] =>
+  kvdQxApplyDeleteTombstonesToMessages(newest(copyOf(conversation).messages, recentLimit))
+
+/** The newest messages, when the copy is known to have all of this version of the conversation; else none. */
+export function readConfirmedCopy(conversation: number, version: string): Message[] {
+  const { messages, position } = copyOf(conversation)
+  if (!version || position?.key !== version || num(messages.at(-1)?.id) < position.lastId) return []
+  const from = Math.max(position.floor, position.privacyFloor)
+  return kvdQxApplyDeleteTombstonesToMessages(messages.filter(({ id }) => num(id) >= from))
+}
+
+function copyOf(conversation: number): Copy {
   const key = qxMsgCacheKey(conversation)
-  if (!key) return []
   const inMemory = memory.get(key)
-  if (inMemory) return kvdQxApplyDeleteTombstonesToMessages(newest(inMemory, recentLimit))
-  const record = parseJson(recall(key))
-  const stored = isRecord(record) && Array.isArray(record.messages) ? (record.messages as Message[]) : []
-  if (!stored.length) return []
-  const messages = newest(stored, recentLimit).filter((message) => num(message?.id) > 0)
-  const current = kvdQxApplyDeleteTombstonesToMessages(messages.map((message) => kvdAliasMsg(message)))
-  kvdQxRememberMsgMemory(conversation, current)
-  return current
+  if (inMemory) return inMemory
+  const record = key ? parseJson(recall(key)) : undefined
+  const kept = isRecord(record) && Array.isArray(record.messages) ? (record as unknown as Copy) : { messages: [] }
+  const messages = kept.messages.filter((message) => num(message?.id) > 0).map((message) => kvdAliasMsg(message))
+  if (messages.length) kvdQxRememberMsgMemory(conversation, messages, kept.position)
+  return { messages, position: kept.position }
 }
 
 const newest = (messages: readonly Message[], limit: number): readonly Message[] =>

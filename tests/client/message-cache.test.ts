@@ -13,6 +13,7 @@ import {
   qxMsgCacheKey,
   qxQueueMsgCacheFromStoreV639,
   qxReadMsgCache,
+  readConfirmedCopy,
 } from '../../src/store/message-cache.ts'
 import { dropSpareCopy } from '../../src/store/spare-copies.ts'
 import { kvdQxHistoryJournalPrefixV1 } from '../../src/store/write-journal.ts'
@@ -47,6 +48,18 @@ describe('the copy', () => {
     expect(ids(1, 16)).toEqual(Array.from({ length: 16 }, (_, at) => 185 + at))
     forgetMemory()
     expect(ids()).toHaveLength(160)
+  })
+
+  test('knows through a reload how far it was confirmed, and has all that its rows show', () => {
+    const position = { owner: 'Anna', cid: 1, key: 'm:9:c:0', cutoff: 0, lastId: 2, floor: 1, privacyFloor: 0 }
+    const reply = { id: 1, sender: 'Bence', body: 'Jössz?' }
+    const messages = [message(1, { file_ratio: 1.5 }), message(2, { reply_to: 1, reply, _send_pending: 1 })]
+    qxQueueMsgCacheFromStoreV639(1, storeOf(...messages), true, position)
+    flushMessageCache()
+    forgetMemory()
+    expect(readConfirmedCopy(1, 'm:9:c:0')).toMatchObject([{ file_ratio: 1.5 }, { reply }])
+    expect(readConfirmedCopy(1, 'm:9:c:0')[1]).not.toHaveProperty('_send_pending')
+    expect(readConfirmedCopy(1, 'm:10:c:0')).toEqual([])
   })
 
   test('is written at an idle moment, and not again while nothing changes', async () => {

@@ -8,8 +8,10 @@ import { kvdQxResidentRestoreThreadV738 } from '../../src/conversation/opening/f
 import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
+  paintConfirmedCopy,
   qxRenderCachedMessages,
   readAhead,
+  takeArchivePosition,
 } from '../../src/conversation/opening/local-paint.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import {
@@ -225,6 +227,39 @@ describe('the archive', () => {
     kvdQxApplyLocalMessageDiffV800(1, some(505, 509))
     expect(shown()).toEqual([505, 506, 507, 508, 509, 510])
     expect(page.log.lastElementChild).toHaveAttribute('data-kvd-readonly-notice')
+  })
+})
+
+describe('a small cache that holds what the list names', () => {
+  const held = () => position({ lastId: 5 })
+
+  test('shows with the press itself, and the archive then answers for it', async () => {
+    await kvdQxArchivePutManyV741(1, some(1, 5), { position: held(), now: true })
+    kvdQxRememberMsgMemory(1, some(1, 5), held())
+    open(1)
+    expect(paintConfirmedCopy(1)).toBe(true)
+    expect(shown()).toEqual([1, 2, 3, 4, 5])
+    await takeArchivePosition(1)
+    expect(verified.kvdQxHistoryPositionV1).toEqual(held())
+  })
+
+  test.each([
+    ['is of an older version', { key: 'm:8:c:0' }, []],
+    ['lacks the newest message', { lastId: 6 }, []],
+    ['has a hole', { floor: 4 }, [4, 5]],
+  ])('but not when it %s', (_what, fields, expected) => {
+    kvdQxRememberMsgMemory(1, some(1, 5), { ...held(), ...fields })
+    open(1)
+    expect([paintConfirmedCopy(1), shown()]).toEqual([expected.length > 0, expected])
+  })
+
+  test('says nothing of an archive that has another version', async () => {
+    await kvdQxArchivePutManyV741(1, some(1, 5), { position: position({ key: 'm:10:c:0', lastId: 5 }), now: true })
+    kvdQxRememberMsgMemory(1, some(1, 5), held())
+    open(1)
+    paintConfirmedCopy(1)
+    await takeArchivePosition(1)
+    expect(verified.kvdQxHistoryPositionV1).toBeUndefined()
   })
 })
 

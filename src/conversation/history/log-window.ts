@@ -53,7 +53,8 @@ export const endsEarly = (): boolean => end !== undefined && kvdQxThreadHistoryO
 
 /** For the next opening: the small cache holds the newest messages in one piece. */
 export function cacheNewest(): void {
-  if (!endsEarly()) qxQueueMsgCacheFromStoreV639(chat.current, chat.msgStore, true)
+  const { current, msgStore } = chat
+  if (!endsEarly()) qxQueueMsgCacheFromStoreV639(current, msgStore, true, kvdQxThreadHistoryPositionV1(current))
 }
 
 export function installLogWindow(): void {

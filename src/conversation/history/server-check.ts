@@ -127,7 +127,7 @@ export function kvdQxThreadHistorySaveV1(
     save.position = confirm(request, answer, { key, cutoff, newest, from, full })
   }
   if (changed || save.position) void keep(request, answer, full, applied, save)
-  if (changed) cacheNewest()
+  if (changed || save.position) cacheNewest()
 }
 
 /** The oldest id of which the answer tells everything, 0 for unknown. An empty conversation is known from its start. */

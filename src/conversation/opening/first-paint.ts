@@ -27,7 +27,9 @@ import { noteBeginning } from '../history/older-history.ts'
 import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
+  paintConfirmedCopy,
   qxRenderCachedMessages,
+  takeArchivePosition,
 } from './local-paint.ts'
 import { addNewestFirst, joinRest } from './newest-first.ts'
 import { kvdQxTakeResidentHistoryV1 } from './resident-threads.ts'
@@ -56,6 +58,7 @@ export async function paintFromDevice(conversation: number): Promise<RowSource> 
   }
   if (source) await nextFrame()
   joinRest()
+  if (source === 'device') await takeArchivePosition(conversation)
   return source
 }
 
@@ -74,6 +77,7 @@ function showFirstUnread(): void {
 
 function paintFromMemory(conversation: number): RowSource {
   if (kvdQxResidentRestoreThreadV738(conversation)) return 'resident'
+  if (paintConfirmedCopy(conversation)) return 'device'
   page.log.replaceChildren(loadingNotice())
   if (kvdQxIsDefinitelyOfflineV537() && qxRenderCachedMessages(conversation)) return 'device'
   if (kvdQxNativeAndroidRuntimeV800()) paintNewest(conversation)

@@ -5,7 +5,7 @@
  */
 import { kvdQxHydrateNewMessagesOnly } from '../../appearance/row-colours.ts'
 import { ask } from '../../core/ask.ts'
-import { chat } from '../../core/chat.ts'
+import { chat, conversationById } from '../../core/chat.ts'
 import { sinceMs, whenIdle } from '../../core/clock.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { guardAsync } from '../../core/guard.ts'
@@ -21,7 +21,7 @@ import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { confirmedRows, kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
-import { kvdQxArchiveReadPageV2, type ArchivePage } from '../../store/archive.ts'
+import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2, type ArchivePage } from '../../store/archive.ts'
 import {
   kvdQxSameHistoryVisibilityV1,
   kvdQxThreadHistoryVersionV1,
@@ -31,6 +31,7 @@ import {
   kvdQxCanonicalMessageSortV734,
   qxQueueMsgCacheFromStoreV639,
   qxReadMsgCache,
+  readConfirmedCopy,
 } from '../../store/message-cache.ts'
 import {
   kvdQxRestoreHistoryPositionV1,
@@ -68,6 +69,7 @@ const longestTapMs = 1000
 
 /** A touch takes a moment to become the tap that opens a conversation: the archive answers meanwhile. */
 export function readAhead(conversation: number): void {
+  if (confirmedCopy(conversation).length) return
   ahead = { conversation, since: Date.now(), page: guardAsync(() => readNewest(conversation)) }
 }
 
@@ -76,6 +78,23 @@ async function newestPage(conversation: number): Promise<ArchivePage> {
   const wanted = ahead?.conversation === conversation && sinceMs(ahead.since) < longestTapMs ? ahead : undefined
   ahead = undefined
   return (await wanted?.page) ?? readNewest(conversation)
+}
+
+/** What the small cache has, when that is what the list names: the archive would say the same, but later. */
+const confirmedCopy = (conversation: number): Message[] =>
+  readConfirmedCopy(conversation, kvdQxThreadHistoryVersionV1(conversationById(conversation))).slice(-firstRowCount())
+
+/** Paints it at once. Answers whether there is one. */
+export const paintConfirmedCopy = (conversation: number): boolean =>
+  mayPaint(conversation) && paint(conversation, confirmedCopy(conversation))
+
+/** For rows of such a copy: from here on the archive answers for them, if it has the same version. */
+export async function takeArchivePosition(conversation: number): Promise<void> {
+  if (serverHasAnswered(conversation) || kvdQxIsDefinitelyOfflineV537()) return
+  const scope = kvdQxThreadHistoryScopeV1(conversation)
+  const version = kvdQxThreadHistoryVersionV1(chat.currentConv)
+  const meta = await kvdQxArchiveGetMetaV741(conversation)
+  if (meta?.contentChangeKey === version && !serverHasAnswered(conversation)) kvdQxRestoreHistoryPositionV1(scope, meta)
 }
 
 /** Answers whether it painted anything. */
@@ -89,7 +108,7 @@ export async function kvdQxRestoreConversationFromArchiveV800(conversation: numb
   const shown = rows.filter(({ id }) => num(id) >= floor)
   if (!paint(conversation, withStatuses(conversation, shown))) return false
   kvdQxRestoreHistoryPositionV1(scope, meta)
-  qxQueueMsgCacheFromStoreV639(conversation, chat.msgStore, true)
+  qxQueueMsgCacheFromStoreV639(conversation, chat.msgStore, true, kvdQxThreadHistoryPositionV1(conversation))
   return true
 }
 

@@ -4,7 +4,7 @@
  */
 import { page } from '../../core/page.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { scrollLogTo } from '../../message-view/log/log-scroll.ts'
+import { scrollLogTo, scrollToEnd } from '../../message-view/log/log-scroll.ts'
 import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 
 const dozen = 12
@@ -23,6 +23,8 @@ export function addNewestFirst<Piece>(pieces: readonly Piece[], add: (some: Piec
   }
   addLast(least + dozen)
   while (left.length && !isFull()) addLast(dozen)
+  // While the layout is at hand: in the next frame, who has a mouse would first get the tools of another row.
+  scrollToEnd()
   addRest = left.length ? () => addLast(left.length) : undefined
   if (left.length) kvdQxAfterPaintOrTimeoutV685(joinRest)
 }
