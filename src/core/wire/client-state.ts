@@ -3,7 +3,7 @@
  * the service worker and, less often, to the server.
  */
 import { chat } from '../chat.ts'
-import { sinceMs } from '../clock.ts'
+import { sinceMs, whenIdle } from '../clock.ts'
 import { appFact, bridges, callBridge, chatBridges } from '../device/android-app.ts'
 import { inHomeMode, qxPageVisible } from '../page.ts'
 import { tellServiceWorker } from './service-worker.ts'
@@ -11,6 +11,7 @@ import { api } from './transport.ts'
 
 const repeatMs = 12_000
 const forcedRepeatMs = 1500
+const longestWaitMs = 500
 
 /** A phone fires several events for one return or one departure. */
 const burstMs = { here: 500, gone: 1500 }
@@ -40,7 +41,7 @@ export function qxNotifyServiceWorkerState(force = false): void {
     ts: Date.now(),
   })
   // To begin a request takes longer than a frame may; a page that goes out of sight may have no other moment.
-  if (visible) setTimeout(() => qxPageVisible() && void tellServer(conversation, visible, force))
+  if (visible) whenIdle(() => qxPageVisible() && void tellServer(conversation, visible, force), longestWaitMs)
   else void tellServer(conversation, visible, force)
 }
 
