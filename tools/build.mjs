@@ -54,10 +54,14 @@ const barsHidden = (css) => css.replaceAll('scrollbar-width: none;', '$& &::-web
 const masksForced = (css) =>
   css.replace(/ mask: (url|var)[^;]+;/g, '$& @media (forced-colors: active) { background: CanvasText }')
 
-/** Browsers find a rule by the last name in its selector. One that ends in several at once is tried on every element. */
+/**
+ * Browsers find a rule by the last name in its selector, and try one that ends in several at once on every element. Where
+ * a selector has more than one line it stays as it is.
+ */
 const endsInOneName = (css) =>
-  css.replace(/^(.*):is\(((?:\.[\w-]+(?:, )?)+|(?:#\w+(?:, )?)+)\)([^\s()]*)(?=,$| \{$)/gm, (_, before, names, after) =>
-    names.replace(/[.#][\w-]+/g, (name) => before + name + after),
+  css.replace(
+    /(?<=^|[{},;/\n]\n)(.*):is\(((?:\.[\w-]+(?:, )?)+|(?:#\w+(?:, )?)+)\)([^\s()]*)(?=,\n| \{\n)/g,
+    (_, before, names, after) => names.replace(/[.#][\w-]+/g, (name) => before + name + after),
   )
 
 const sheetsAs = (loader) => ({
