@@ -6,6 +6,7 @@ import { kvdQxSyncBubbleColors } from '../appearance/bubble-colours.ts'
 import { kvdQxSyncGiftPermissionsV1 } from '../appearance/gift-catalogue.ts'
 import { takeThemesOfState } from '../appearance/theme-answers.ts'
 import { kvdQxApplyCallEndQuietToState } from '../conversation/calls/call-events.ts'
+import { noteNews } from '../conversation/opening/news.ts'
 import { closeWhatWasRead } from '../conversation/reading/clear-notifications.ts'
 import { chat } from '../core/chat.ts'
 import { guard } from '../core/guard.ts'
@@ -59,6 +60,7 @@ const followers: ((state: State, before: State | null) => void)[] = [
   () => kvdQxPublishStateVRoot(),
   (state) => KVDPelorixRealtime?.updateChannels(state.realtime_channels ?? {}),
   useCurrentNames,
+  (state) => noteNews(state.conversations),
   (state) => kvdQxSyncConversationMutesV635(state.conversations),
   (state) => kvdQxWriteStateCache(state),
   (state) => closeWhatWasRead(state.conversations),

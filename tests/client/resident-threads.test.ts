@@ -4,7 +4,7 @@ import { cdp } from 'vitest/browser'
 import { kvdQxSyncBubbleColors } from '../../src/appearance/bubble-colours.ts'
 import { forgetHistoryPosition, verified } from '../../src/conversation/history/confirmed-position.ts'
 import { beginOlderHistory, noteBeginning } from '../../src/conversation/history/older-history.ts'
-import { kvdQxResidentRestoreThreadV738 } from '../../src/conversation/opening/first-paint.ts'
+import { kvdQxResidentRestoreThreadV738, paintFromDevice } from '../../src/conversation/opening/first-paint.ts'
 import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
@@ -13,6 +13,7 @@ import {
   readAhead,
   takeArchivePosition,
 } from '../../src/conversation/opening/local-paint.ts'
+import { forgetNews, noteNews } from '../../src/conversation/opening/news.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import {
   dropResidentThread,
@@ -192,6 +193,20 @@ describe('the archive', () => {
     kvdQxApplyLocalMessageDiffV800(1, [message(20)])
     await kvdQxRestoreConversationFromArchiveV800(1)
     expect(shown()[0]).toBe(1450)
+  })
+
+  test.each([
+    ['all that is unread', 2, () => {}, [1, 2, 3, 4, 5, 6, 7]],
+    ['some of it', 3, () => {}, [1, 2, 3, 4, 5]],
+    ['what was taken back', 2, () => forgetNews(1), [1, 2, 3, 4, 5]],
+  ])('shows new messages at once when the list has told %s', async (_what, unread, change, expected) => {
+    await kvdQxArchivePutManyV741(1, some(1, 5), { position: position({ lastId: 5 }), now: true })
+    const [conversation] = chat.state!.conversations
+    for (const last of some(5, 7)) noteNews([Object.assign(conversation!, { unread, last })])
+    change()
+    open(1)
+    await paintFromDevice(1)
+    expect(shown()).toEqual(expected)
   })
 
   test('is dropped when another conversation has opened, or something was cleared, meanwhile', async () => {

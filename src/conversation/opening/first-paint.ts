@@ -13,16 +13,12 @@ import { page } from '../../core/page.ts'
 import { build, html, num } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import {
-  forceLogBottom,
-  kvdQxClearManualBottomHold,
-  logScroll,
-  scrollLogTo,
-} from '../../message-view/log/log-scroll.ts'
+import { forceLogBottom, kvdQxClearManualBottomHold } from '../../message-view/log/log-scroll.ts'
 import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { loadPhotosAgain } from '../../message-view/media/broken-photos.ts'
 import { showCurrentPeople } from '../../message-view/rows/current-people.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
+import { kvdQxThreadHistoryPositionV1 } from '../history/confirmed-position.ts'
 import { noteBeginning } from '../history/older-history.ts'
 import {
   kvdQxApplyLocalMessageDiffV800,
@@ -32,6 +28,7 @@ import {
   takeArchivePosition,
 } from './local-paint.ts'
 import { addNewestFirst, joinRest } from './newest-first.ts'
+import { knownNews } from './news.ts'
 import { kvdQxTakeResidentHistoryV1 } from './resident-threads.ts'
 
 /** Where the rows on screen come from; "" while there are none. */
@@ -53,6 +50,7 @@ export const nextFrame = (): Promise<void> =>
 export async function paintFromDevice(conversation: number): Promise<RowSource> {
   const source = paintFromMemory(conversation) || (await paintArchive(conversation))
   if (conversation === chat.current && chat.lastId) {
+    addNews(conversation)
     kvdQxEnsureBlockedNotice()
     showFirstUnread()
   }
@@ -60,6 +58,12 @@ export async function paintFromDevice(conversation: number): Promise<RowSource> 
   joinRest()
   if (source === 'device') await takeArchivePosition(conversation)
   return source
+}
+
+/** The first load goes on from what was confirmed, and so finds whatever else has come. */
+function addNews(conversation: number): void {
+  if (!chat.currentConv || !kvdQxThreadHistoryPositionV1(conversation)) return
+  kvdQxApplyLocalMessageDiffV800(conversation, knownNews(chat.currentConv, chat.lastId), true)
 }
 
 /** The list knows how many are unread. Should it be wrong, the site's answer puts it right. */
@@ -104,7 +108,7 @@ function paintNewest(conversation: number): void {
 export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
   const kept = kvdQxTakeResidentHistoryV1(conversation)
   if (!kept) return false
-  const { frag, msgStore, lastId, olderDone, scrollTop, colours, state } = kept
+  const { frag, msgStore, lastId, olderDone, colours, state } = kept
   Object.assign(chat, { msgStore, lastId })
   const putBack = (rows: readonly Node[]) => {
     page.log.prepend(...rows)
@@ -113,14 +117,10 @@ export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
     kvdQxScheduleHydrate(page.log, colours !== usedColourMap())
     showCurrentPeople(state)
   }
-  const toEnd = logScroll.qxWantedScrollMode === 'bottom'
   page.log.replaceChildren()
-  if (toEnd) addNewestFirst([...frag.childNodes], putBack)
-  else putBack([...frag.childNodes])
+  addNewestFirst([...frag.childNodes], putBack)
   noteBeginning(olderDone)
-  if (toEnd) {
-    kvdQxClearManualBottomHold()
-    forceLogBottom(false, true)
-  } else scrollLogTo(Math.max(0, scrollTop))
+  kvdQxClearManualBottomHold()
+  forceLogBottom(false, true)
   return true
 }

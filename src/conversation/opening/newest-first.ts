@@ -4,7 +4,7 @@
  */
 import { page } from '../../core/page.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { scrollLogTo, scrollToEnd } from '../../message-view/log/log-scroll.ts'
+import { isAtEnd, scrollLogTo, scrollToEnd } from '../../message-view/log/log-scroll.ts'
 import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 
 const dozen = 12
@@ -37,7 +37,10 @@ export function joinRest(): void {
   if (!add) return
   addRest = undefined
   const { log } = page
-  const toEnd = log.scrollHeight - log.scrollTop
+  const last = log.lastElementChild!
+  const wasAtEnd = isAtEnd()
+  const before = last.getBoundingClientRect().bottom
   add()
-  scrollLogTo(log.scrollHeight - toEnd)
+  if (wasAtEnd) scrollToEnd()
+  else scrollLogTo(log.scrollTop + last.getBoundingClientRect().bottom - before)
 }

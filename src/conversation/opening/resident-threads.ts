@@ -28,7 +28,6 @@ interface ResidentThread {
   msgStore: Map<string, Message>
   lastId: number
   olderDone: boolean
-  scrollTop: number
   cutoff: number
   position?: HistoryPosition
   /** Those of the members when the rows were left. */
@@ -51,8 +50,6 @@ export function kvdQxResidentCaptureThreadV738(conversation: number): boolean {
   const rows = kvdQxMessageRowsInRootRoot(log)
   if (!rows.length || endsEarly()) return false
   const released = rows.slice(0, -mostRows[kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser'])
-  const releasedPx = released.length ? rows[released.length]!.offsetTop - rows[0]!.offsetTop : 0
-  const scrollTop = Math.max(0, log.scrollTop - releasedPx)
   const msgStore = new Map(chat.msgStore)
   for (const row of released) kvdQxForgetMessageNodeRoot(row, msgStore)
   for (const media of log.querySelectorAll<HTMLMediaElement>('audio, video')) media.pause()
@@ -66,7 +63,6 @@ export function kvdQxResidentCaptureThreadV738(conversation: number): boolean {
     msgStore,
     lastId: chat.lastId,
     olderDone: !released.length && olderHistory.qxOlderMessagesDone,
-    scrollTop,
     cutoff: clearCutoff(conversation),
     position: kvdQxThreadHistoryPositionV1(conversation),
     colours: usedColourMap(),
