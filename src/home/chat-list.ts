@@ -52,7 +52,7 @@ function reachFurther(): void {
   kvdQxPatchHomePresenceV722()
 }
 
-/** A new list has only as many rows as the screen can show until its first frame is drawn. */
+/** A new list that is much longer than the screen has only as many rows as fit there until its first frame is drawn. */
 let unfinished: HTMLElement | undefined
 
 /** Shows the home view as the model has it now. With `bootPatchOnly` an opening under way is not disturbed. */
@@ -77,7 +77,7 @@ export function kvdQxPatchHomePresenceV722(): boolean {
 
 function paintList(active: readonly Conversation[]): void {
   const list = listElement(homeFolder.open)
-  if (!list.hasChildNodes()) beginList(list)
+  if (!list.hasChildNodes() && active.length > 2 * rowsOnScreen()) beginList(list)
   const appears = list.parentElement !== page.log
   if (appears) rowsInReach = screensAhead * rowsOnScreen()
   const most = list === unfinished ? rowsOnScreen() : Infinity
