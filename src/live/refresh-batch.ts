@@ -5,7 +5,6 @@
  */
 import { loadCallModule } from '../conversation/calls/call-bridge.ts'
 import { kvdQxRefreshMessageByIdV796 } from '../conversation/loading/message-patches.ts'
-import { forgetNews } from '../conversation/opening/news.ts'
 import { dropResidentThread } from '../conversation/opening/resident-threads.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { guardAsync } from '../core/guard.ts'
@@ -58,7 +57,6 @@ export function followRealtimeEvent({ kind, cid, mid }: RealtimeEvent): void {
 
 /** An opening shows what the device has kept before the site answers, and without a network for as long as that lasts. */
 function forgetCopies(cid: number, mid: number): void {
-  forgetNews(cid)
   dropResidentThread(cid)
   qxInvalidateMsgL1CacheV800(cid)
   void kvdQxArchiveDeleteMessageIdsV800(cid, [mid])

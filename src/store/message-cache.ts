@@ -143,11 +143,11 @@ function keepNow(key: string, { store, conversation, position }: Waiting): void 
   forget(key)
 }
 
-/** A message as the server has it, without the marks of this page. */
+/** What a row shows, without the marks of this page. Who got a message is a long list in a large group. */
 function reduced(message: Message): Partial<Message> {
-  const { seen, reactions } = message
+  const { seen, reactions, delivered: _delivered, ...fields } = message
   return {
-    ...Object.fromEntries(Object.entries(message).filter(([field]) => !field.startsWith('_'))),
+    ...Object.fromEntries(Object.entries(fields).filter(([field]) => !field.startsWith('_'))),
     seen: Array.isArray(seen) ? seen : [],
     reactions: isRecord(reactions) ? reactions : {},
   }
@@ -157,12 +157,13 @@ function reduced(message: Message): Partial<Message> {
 export const qxReadMsgCache = (conversation: number, recentLimit = 0): Message[] =>
   kvdQxApplyDeleteTombstonesToMessages(newest(copyOf(conversation).messages, recentLimit))
 
-/** The newest messages, when the copy is known to have all of this version of the conversation; else none. */
-export function readConfirmedCopy(conversation: number, version: string): Message[] {
+/** The newest messages without a hole, and how far the server has confirmed them; undefined when that is unknown. */
+export function readConfirmedCopy(conversation: number): Required<Copy> | undefined {
   const { messages, position } = copyOf(conversation)
-  if (!version || position?.key !== version || num(messages.at(-1)?.id) < position.lastId) return []
+  if (!position || num(messages.at(-1)?.id) < position.lastId) return undefined
   const from = Math.max(position.floor, position.privacyFloor)
-  return kvdQxApplyDeleteTombstonesToMessages(messages.filter(({ id }) => num(id) >= from))
+  const visible = messages.filter(({ id }) => num(id) >= from)
+  return { messages: kvdQxApplyDeleteTombstonesToMessages(visible), position }
 }
 
 function copyOf(conversation: number): Copy {

@@ -57,9 +57,9 @@ describe('the copy', () => {
     qxQueueMsgCacheFromStoreV639(1, storeOf(...messages), true, position)
     flushMessageCache()
     forgetMemory()
-    expect(readConfirmedCopy(1, 'm:9:c:0')).toMatchObject([{ file_ratio: 1.5 }, { reply }])
-    expect(readConfirmedCopy(1, 'm:9:c:0')[1]).not.toHaveProperty('_send_pending')
-    expect(readConfirmedCopy(1, 'm:10:c:0')).toEqual([])
+    const copy = readConfirmedCopy(1)!
+    expect(copy).toMatchObject({ messages: [{ file_ratio: 1.5 }, { reply }], position })
+    expect(copy.messages[1]).not.toHaveProperty('_send_pending')
   })
 
   test('is written at an idle moment, and not again while nothing changes', async () => {

@@ -8,12 +8,12 @@ import { kvdQxResidentRestoreThreadV738, paintFromDevice } from '../../src/conve
 import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
-  paintConfirmedCopy,
+  paintNewestAtHand,
   qxRenderCachedMessages,
   readAhead,
   takeArchivePosition,
 } from '../../src/conversation/opening/local-paint.ts'
-import { forgetNews, noteNews } from '../../src/conversation/opening/news.ts'
+import { noteNews } from '../../src/conversation/opening/news.ts'
 import { openings } from '../../src/conversation/opening/opening.ts'
 import {
   dropResidentThread,
@@ -41,6 +41,7 @@ beforeEach(() => {
   connectRooms()
   const conversations = [1, 2, 3, 4, 5].map((id) => group(id, ['Bence'], versions))
   chat.state = sampleState({ me, conversations })
+  noteNews(conversations.map((conversation) => ({ ...conversation, last: message(1) })))
 })
 
 /** As an opening does it, without anything drawn yet. */
@@ -196,14 +197,13 @@ describe('the archive', () => {
   })
 
   test.each([
-    ['all that is unread', 2, () => {}, [1, 2, 3, 4, 5, 6, 7]],
-    ['some of it', 3, () => {}, [1, 2, 3, 4, 5]],
-    ['what was taken back', 2, () => forgetNews(1), [1, 2, 3, 4, 5]],
-  ])('shows new messages at once when the list has told %s', async (_what, unread, change, expected) => {
-    await kvdQxArchivePutManyV741(1, some(1, 5), { position: position({ lastId: 5 }), now: true })
-    const [conversation] = chat.state!.conversations
-    for (const last of some(5, 7)) noteNews([Object.assign(conversation!, { unread, last })])
-    change()
+    ['has told of all that has changed since', 'm:7:c:0', [1, 2, 3, 4, 5, 6, 7]],
+    ['lacks a message, or one was changed', 'm:6:c:0', [1, 2, 3, 4, 5]],
+    ['is for after a clear', 'm:7:c:4', [1, 2, 3, 4, 5]],
+  ])('shows new messages at once when the list %s', async (_what, key, expected) => {
+    const held = position({ key, lastId: 5 })
+    await kvdQxArchivePutManyV741(1, some(1, 5), { position: held, now: true })
+    for (const last of some(5, 7)) noteNews([{ ...chat.state!.conversations[0]!, last }])
     open(1)
     await paintFromDevice(1)
     expect(shown()).toEqual(expected)
@@ -245,35 +245,45 @@ describe('the archive', () => {
   })
 })
 
-describe('a small cache that holds what the list names', () => {
+describe('a small cache that the site has confirmed', () => {
   const held = () => position({ lastId: 5 })
 
   test('shows with the press itself, and the archive then answers for it', async () => {
     await kvdQxArchivePutManyV741(1, some(1, 5), { position: held(), now: true })
     kvdQxRememberMsgMemory(1, some(1, 5), held())
     open(1)
-    expect(paintConfirmedCopy(1)).toBe(true)
-    expect(shown()).toEqual([1, 2, 3, 4, 5])
-    await takeArchivePosition(1)
+    const version = paintNewestAtHand(1)
+    expect([version, shown()]).toEqual(['m:9:c:0', [1, 2, 3, 4, 5]])
+    await takeArchivePosition(1, version)
     expect(verified.kvdQxHistoryPositionV1).toEqual(held())
   })
 
+  test('takes along what the list has told of since', () => {
+    kvdQxRememberMsgMemory(1, some(1, 5), { ...held(), key: 'm:8:c:0' })
+    noteNews([{ ...chat.state!.conversations[0]!, last: message(6) }])
+    open(1)
+    expect([paintNewestAtHand(1), shown()]).toEqual(['m:8:c:0', [1, 2, 3, 4, 5, 6]])
+  })
+
   test.each([
-    ['is of an older version', { key: 'm:8:c:0' }, []],
-    ['lacks the newest message', { lastId: 6 }, []],
-    ['has a hole', { floor: 4 }, [4, 5]],
-  ])('but not when it %s', (_what, fields, expected) => {
+    ['something has changed since', { key: 'm:7:c:0' }, []],
+    ['it lacks the newest message', { lastId: 6 }, []],
+    ['it has a hole', { floor: 4 }, [4, 5]],
+  ])('shows only what is sure when %s', (_what, fields, expected) => {
     kvdQxRememberMsgMemory(1, some(1, 5), { ...held(), ...fields })
     open(1)
-    expect([paintConfirmedCopy(1), shown()]).toEqual([expected.length > 0, expected])
+    paintNewestAtHand(1)
+    expect(shown()).toEqual(expected)
   })
 
   test('says nothing of an archive that has another version', async () => {
     await kvdQxArchivePutManyV741(1, some(1, 5), { position: position({ key: 'm:10:c:0', lastId: 5 }), now: true })
     kvdQxRememberMsgMemory(1, some(1, 5), held())
     open(1)
-    paintConfirmedCopy(1)
-    await takeArchivePosition(1)
+    // Meanwhile the list has followed another tab.
+    const version = paintNewestAtHand(1)
+    chat.currentConv!.content_change_key = 'm:10:c:0'
+    await takeArchivePosition(1, version)
     expect(verified.kvdQxHistoryPositionV1).toBeUndefined()
   })
 })

@@ -22,7 +22,7 @@ import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view
 import { kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../../store/archive.ts'
-import { qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
+import { flushMessageCache, qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../opening/local-paint.ts'
 import {
@@ -79,6 +79,8 @@ export function trimLog(): void {
 
   const below = beyond > 0 ? rows.slice(beyond).filter(mayGo) : []
   if (below.length) {
+    // A copy that still waits to be made would lack them.
+    flushMessageCache()
     // What was missing before is missing still.
     const last = Math.min(kvdQxRowOrderIdV734(rows[beyond - 1]), endsEarly() ? end!.last : Infinity)
     end = { scope: kvdQxThreadHistoryScopeV1(chat.current), last }

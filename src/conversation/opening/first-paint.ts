@@ -23,7 +23,7 @@ import { noteBeginning } from '../history/older-history.ts'
 import {
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
-  paintConfirmedCopy,
+  paintNewestAtHand,
   qxRenderCachedMessages,
   takeArchivePosition,
 } from './local-paint.ts'
@@ -44,11 +44,13 @@ export const nextFrame = (): Promise<void> =>
   )
 
 /**
- * Shows at once what is in memory, else what the archive has, which is read while the conversation's frame is drawn.
+ * Shows at once what is at hand, else what the archive has, which is read while the conversation's frame is drawn.
  * Settles when the rows are on screen, or there are none.
  */
 export async function paintFromDevice(conversation: number): Promise<RowSource> {
-  const source = paintFromMemory(conversation) || (await paintArchive(conversation))
+  const isBack = kvdQxResidentRestoreThreadV738(conversation)
+  const copy = isBack ? '' : paintNewestAtHand(conversation)
+  const source = isBack ? 'resident' : copy || (await paintKept(conversation)) ? 'device' : ''
   if (conversation === chat.current && chat.lastId) {
     addNews(conversation)
     kvdQxEnsureBlockedNotice()
@@ -56,14 +58,15 @@ export async function paintFromDevice(conversation: number): Promise<RowSource> 
   }
   if (source) await nextFrame()
   joinRest()
-  if (source === 'device') await takeArchivePosition(conversation)
+  if (copy) await takeArchivePosition(conversation, copy)
   return source
 }
 
-/** The first load goes on from what was confirmed, and so finds whatever else has come. */
+/** What the list has told of joins what the device holds. */
 function addNews(conversation: number): void {
-  if (!chat.currentConv || !kvdQxThreadHistoryPositionV1(conversation)) return
-  kvdQxApplyLocalMessageDiffV800(conversation, knownNews(chat.currentConv, chat.lastId), true)
+  const position = kvdQxThreadHistoryPositionV1(conversation)
+  const news = chat.currentConv && position && knownNews(chat.currentConv, position)
+  if (news) kvdQxApplyLocalMessageDiffV800(conversation, news, true)
 }
 
 /** The list knows how many are unread. Should it be wrong, the site's answer puts it right. */
@@ -79,18 +82,13 @@ function showFirstUnread(): void {
   place()
 }
 
-function paintFromMemory(conversation: number): RowSource {
-  if (kvdQxResidentRestoreThreadV738(conversation)) return 'resident'
-  if (paintConfirmedCopy(conversation)) return 'device'
+/** From the archive, or from the small cache as it is. Answers whether there was anything. */
+async function paintKept(conversation: number): Promise<boolean> {
   page.log.replaceChildren(loadingNotice())
-  if (kvdQxIsDefinitelyOfflineV537() && qxRenderCachedMessages(conversation)) return 'device'
+  if (kvdQxIsDefinitelyOfflineV537() && qxRenderCachedMessages(conversation)) return true
   if (kvdQxNativeAndroidRuntimeV800()) paintNewest(conversation)
-  return ''
-}
-
-async function paintArchive(conversation: number): Promise<RowSource> {
   const painted = await guardAsync(() => kvdQxRestoreConversationFromArchiveV800(conversation), false)
-  return painted || (conversation === chat.current && qxRenderCachedMessages(conversation)) ? 'device' : ''
+  return painted || (conversation === chat.current && qxRenderCachedMessages(conversation))
 }
 
 const loadingNotice = (): HTMLElement =>

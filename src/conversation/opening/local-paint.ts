@@ -21,6 +21,7 @@ import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { confirmedRows, kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
+import { archiveIsUpToDate } from '../../store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2, type ArchivePage } from '../../store/archive.ts'
 import {
   kvdQxSameHistoryVisibilityV1,
@@ -42,6 +43,7 @@ import {
 import { kvdQxArchiveHydrateCurrentThreadV741 } from '../history/older-rows.ts'
 import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
 import { addNewestFirst } from './newest-first.ts'
+import { knownNews } from './news.ts'
 
 /** As many rows as an opened conversation begins with. */
 const firstRows = { app: 8, browser: 96 }
@@ -69,7 +71,7 @@ const longestTapMs = 1000
 
 /** A touch takes a moment to become the tap that opens a conversation: the archive answers meanwhile. */
 export function readAhead(conversation: number): void {
-  if (confirmedCopy(conversation).length) return
+  if (newestAtHand(conversation)) return
   ahead = { conversation, since: Date.now(), page: guardAsync(() => readNewest(conversation)) }
 }
 
@@ -80,19 +82,25 @@ async function newestPage(conversation: number): Promise<ArchivePage> {
   return (await wanted?.page) ?? readNewest(conversation)
 }
 
-/** What the small cache has, when that is what the list names: the archive would say the same, but later. */
-const confirmedCopy = (conversation: number): Message[] =>
-  readConfirmedCopy(conversation, kvdQxThreadHistoryVersionV1(conversationById(conversation))).slice(-firstRowCount())
+/** The newest messages, when the small cache and the list have all of them. */
+function newestAtHand(id: number): { messages: Message[]; version: string } | undefined {
+  const conversation = conversationById(id)
+  const copy = conversation && readConfirmedCopy(id)
+  const news = copy && knownNews(conversation, copy.position)
+  return news && { messages: [...copy.messages, ...news].slice(-firstRowCount()), version: copy.position.key }
+}
 
-/** Paints it at once. Answers whether there is one. */
-export const paintConfirmedCopy = (conversation: number): boolean =>
-  mayPaint(conversation) && paint(conversation, confirmedCopy(conversation))
+/** Paints them at once. Answers in which version the server has confirmed the copy, "" when there was nothing to paint. */
+export function paintNewestAtHand(conversation: number): string {
+  const found = mayPaint(conversation) && newestAtHand(conversation)
+  return found && paint(conversation, found.messages) ? found.version : ''
+}
 
-/** For rows of such a copy: from here on the archive answers for them, if it has the same version. */
-export async function takeArchivePosition(conversation: number): Promise<void> {
+/** For these rows: from here on the archive answers for them, if it has the version of the copy. */
+export async function takeArchivePosition(conversation: number, version: string): Promise<void> {
   if (serverHasAnswered(conversation) || kvdQxIsDefinitelyOfflineV537()) return
   const scope = kvdQxThreadHistoryScopeV1(conversation)
-  const version = kvdQxThreadHistoryVersionV1(chat.currentConv)
+  await archiveIsUpToDate()
   const meta = await kvdQxArchiveGetMetaV741(conversation)
   if (meta?.contentChangeKey === version && !serverHasAnswered(conversation)) kvdQxRestoreHistoryPositionV1(scope, meta)
 }

@@ -1,33 +1,38 @@
 /**
- * Messages that the list has brought along: each state has the newest one of every conversation. Are as many known as are
- * unread, an opening shows them in its first frame. Anything else waits for the site, since others would come between.
+ * Messages that the list has brought along: each state has the newest one of every conversation. An opening shows them in
+ * its first frame when nothing else has changed there, and waits for the site otherwise.
  */
-import { me } from '../../core/chat.ts'
-import { same } from '../../core/names.ts'
 import type { Conversation, Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
+import {
+  kvdQxThreadHistoryKeyV1,
+  kvdQxThreadHistoryVersionV1,
+  type HistoryPosition,
+} from '../../store/history-record.ts'
 
-/** Whoever has more to read is shown where it begins, and that the site knows. */
 const mostMessages = 20
 
+/** By conversation, oldest first. */
 const told = new Map<number, Message[]>()
 
 /** For every state. */
 export function noteNews(conversations: readonly Conversation[]): void {
-  for (const { id, unread, last } of conversations) {
-    if (!num(unread)) told.delete(id)
-    else if (last && !same(last.sender, me())) {
-      const others = told.get(id)?.filter((message) => message.id !== last.id) ?? []
-      told.set(id, [...others, { ...last, conversation_id: id }].slice(-mostMessages))
-    }
+  for (const { id, last } of conversations) {
+    const before = told.get(id) ?? []
+    if (!last || last.id === before.at(-1)?.id) continue
+    const older = before.filter((message) => num(message.id) < num(last.id))
+    told.set(id, [...older, { ...last, conversation_id: id }].slice(-mostMessages))
   }
 }
 
-/** One of them was taken back: nobody shall read it any more. */
-export const forgetNews = (conversation: number): boolean => told.delete(conversation)
-
-/** All that is unread there, oldest first, when it has come after this message; nothing when some of it is unknown. */
-export function knownNews({ id, unread }: Conversation, after: number): Message[] {
-  const messages = told.get(id)?.filter((message) => num(message.id) > after) ?? []
-  return messages.length === num(unread) ? messages : []
+/**
+ * All that has come since what the device holds; undefined when some of it is unknown, or something was changed or taken
+ * back. Each of these raises the revision, by one at least.
+ */
+export function knownNews(conversation: Conversation, { key, lastId }: HistoryPosition): Message[] | undefined {
+  const held = kvdQxThreadHistoryKeyV1(key)
+  const named = kvdQxThreadHistoryKeyV1(kvdQxThreadHistoryVersionV1(conversation))
+  if (!held || !named || held.cutoff !== named.cutoff || held.visibility !== named.visibility) return undefined
+  const messages = told.get(conversation.id)?.filter(({ id }) => num(id) > lastId) ?? []
+  return held.revision + messages.length === named.revision ? messages : undefined
 }
