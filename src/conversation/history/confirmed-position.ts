@@ -26,6 +26,8 @@ interface OpeningPage {
 export const verified = {
   kvdQxHistoryPositionV1: undefined as HistoryPosition | undefined,
   kvdQxHistoryOpeningPageV1: undefined as OpeningPage | undefined,
+  /** The archive is being asked for the position. The first load waits for it, nothing else does. */
+  inquiry: undefined as Promise<void> | undefined,
 }
 
 /** Whose view a job works for. */
@@ -41,6 +43,7 @@ export interface HistoryScope {
 export function forgetHistoryPosition(): void {
   verified.kvdQxHistoryPositionV1 = undefined
   verified.kvdQxHistoryOpeningPageV1 = undefined
+  verified.inquiry = undefined
 }
 
 export const clearCutoff = (conversation: number): number => kvdQxConversationClearStateV766().cutoff(conversation)

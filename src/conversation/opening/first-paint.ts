@@ -18,7 +18,7 @@ import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.
 import { loadPhotosAgain } from '../../message-view/media/broken-photos.ts'
 import { showCurrentPeople } from '../../message-view/rows/current-people.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
-import { kvdQxThreadHistoryPositionV1 } from '../history/confirmed-position.ts'
+import { kvdQxThreadHistoryPositionV1, verified } from '../history/confirmed-position.ts'
 import { noteBeginning } from '../history/older-history.ts'
 import {
   kvdQxApplyLocalMessageDiffV800,
@@ -58,7 +58,7 @@ export async function paintFromDevice(conversation: number): Promise<RowSource> 
   }
   if (source) await nextFrame()
   joinRest()
-  if (copy) await takeArchivePosition(conversation, copy)
+  if (copy) verified.inquiry = guardAsync(() => takeArchivePosition(conversation, copy))
   return source
 }
 
