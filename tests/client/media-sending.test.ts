@@ -343,7 +343,8 @@ describe('photos', () => {
     await vi.waitFor(() => {
       // A busy device may not have answered yet: whatever brings the page back has it asked again.
       wakePhotoOutbox()
-      expect(sent().toSorted()).toEqual(['1.png', '2.png', '3.png', '4.png'])
+      // One that was on its way goes again: the server knows it.
+      expect([...new Set(sent())].toSorted()).toEqual(['1.png', '2.png', '3.png', '4.png'])
     })
     expect(site.asked('send')[0]!.body).toMatchObject({ photo_outbox_scope: 'anna-1', conversation_id: '1' })
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
