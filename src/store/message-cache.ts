@@ -12,7 +12,6 @@ import { kvdAliasMsg } from '../core/names.ts'
 import type { DisplayItem, Message } from '../core/records.ts'
 import { isRecord, num, parseJson } from '../core/text.ts'
 import { kvdQxAndroidTypingHotV826 } from '../core/wire/poll-permission.ts'
-import { kvdQxArchivePutManyV741 } from './archive-put.ts'
 import { kvdQxArchiveForgetConversationV741 } from './archive-removal.ts'
 import { kvdQxLocalHistoryVisibilityV1, type HistoryPosition } from './history-record.ts'
 import { kvdQxArchiveOwnerV741 } from './local-owner.ts'
@@ -81,20 +80,14 @@ export function kvdQxRememberMsgMemory(
   if (memory.size > KVD_QXCHAT_MSG_MEMORY_MAX_CONVERSATIONS) memory.delete(memory.keys().next().value!)
 }
 
-/** Keeps a conversation's messages at the next idle moment. `l1Only`: the archive has them already. */
+/** Keeps a conversation's messages at the next idle moment. `position`: how far the server has confirmed them. */
 export function qxQueueMsgCacheFromStoreV639(
   conversation: number,
   store: MessageStore,
-  l1Only = false,
   position?: HistoryPosition,
 ): void {
   const key = qxMsgCacheKey(conversation)
   if (!key) return
-  if (!l1Only) {
-    const messages = confirmed(store)
-    if (messages.length) void kvdQxArchivePutManyV741(conversation, messages)
-    if (place() === 'browser') kvdQxRememberMsgMemory(conversation, messages)
-  }
   const armed = waiting.get(key)
   if (armed) Object.assign(armed, { store, position })
   else arm(key, { store, conversation, position, cancel: () => {} })

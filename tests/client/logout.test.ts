@@ -98,7 +98,7 @@ test('a deleted account takes everything along, also what was just waiting to be
     sessionStorage.setItem(key, '1')
   }
   kvdQxWriteStateCache(chat.state!)
-  qxQueueMsgCacheFromStoreV639(1, new Map([['1', message(1)]]), true)
+  qxQueueMsgCacheFromStoreV639(1, new Map([['1', message(1)]]))
 
   kvdQxClearLocalAccountCaches({ hard: true })
   kvdQxFlushHistoryCacheV1()

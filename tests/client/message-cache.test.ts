@@ -41,8 +41,8 @@ function forgetMemory(): void {
 describe('the copy', () => {
   test('holds the newest messages of the last store, in order, through a reload', () => {
     const many = Array.from({ length: 200 }, (_, at) => message(200 - at))
-    qxQueueMsgCacheFromStoreV639(1, storeOf(message(900)), true)
-    qxQueueMsgCacheFromStoreV639(1, storeOf(...many, message(0, { id: 'c3a4' })), true)
+    qxQueueMsgCacheFromStoreV639(1, storeOf(message(900)))
+    qxQueueMsgCacheFromStoreV639(1, storeOf(...many, message(0, { id: 'c3a4' })))
     flushMessageCache()
     forgetMemory()
     expect(ids(1, 16)).toEqual(Array.from({ length: 16 }, (_, at) => 185 + at))
@@ -54,7 +54,7 @@ describe('the copy', () => {
     const position = { owner: 'Anna', cid: 1, key: 'm:9:c:0', cutoff: 0, lastId: 2, floor: 1, privacyFloor: 0 }
     const reply = { id: 1, sender: 'Bence', body: 'Jössz?' }
     const messages = [message(1, { file_ratio: 1.5 }), message(2, { reply_to: 1, reply, _send_pending: 1 })]
-    qxQueueMsgCacheFromStoreV639(1, storeOf(...messages), true, position)
+    qxQueueMsgCacheFromStoreV639(1, storeOf(...messages), position)
     flushMessageCache()
     forgetMemory()
     const copy = readConfirmedCopy(1)!
@@ -64,21 +64,21 @@ describe('the copy', () => {
 
   test('is written at an idle moment, and not again while nothing changes', async () => {
     const store = storeOf(message(1))
-    qxQueueMsgCacheFromStoreV639(1, store, true)
+    qxQueueMsgCacheFromStoreV639(1, store)
     await vi.waitFor(() => expect(recall(qxMsgCacheKey(1))).toContain('Üzenet 1'), 3000)
     const writes = vi.spyOn(Storage.prototype, 'setItem')
-    qxQueueMsgCacheFromStoreV639(1, store, true)
+    qxQueueMsgCacheFromStoreV639(1, store)
     flushMessageCache()
     expect(writes).not.toHaveBeenCalled()
     writes.mockRestore()
   })
 
   test('never stands under what another member, or the same one later, may see', () => {
-    qxQueueMsgCacheFromStoreV639(1, storeOf(message(1)), true)
+    qxQueueMsgCacheFromStoreV639(1, storeOf(message(1)))
     chat.state!.conversations[0]!.content_visibility_key = '0123456789abcdef'
     flushMessageCache()
     expect(storedKeys()).toEqual([])
-    qxQueueMsgCacheFromStoreV639(1, storeOf(message(1)), true)
+    qxQueueMsgCacheFromStoreV639(1, storeOf(message(1)))
     flushMessageCache()
     chat.state!.me = 'Bence'
     expect(ids()).toEqual([])
@@ -133,10 +133,10 @@ describe('a full store', () => {
   })
 
   test('keeps no old copy that would hide what is new', () => {
-    qxQueueMsgCacheFromStoreV639(1, storeOf(message(1)), true)
+    qxQueueMsgCacheFromStoreV639(1, storeOf(message(1)))
     flushMessageCache()
     fillUp()
-    qxQueueMsgCacheFromStoreV639(1, storeOf(message(1), message(2, { body: 'x'.repeat(5000) })), true)
+    qxQueueMsgCacheFromStoreV639(1, storeOf(message(1), message(2, { body: 'x'.repeat(5000) })))
     flushMessageCache()
     expect(ids()).toEqual([1, 2])
     forgetMemory()

@@ -138,7 +138,7 @@ describe('without the network', () => {
   test('a conversation shows all that the device has, also what the small cache missed', async () => {
     chat.state = stateOf()
     const messages = Array.from({ length: 120 }, (_, at) => message(at + 1, { conversation_id: 3 }))
-    qxQueueMsgCacheFromStoreV639(3, new Map(messages.slice(0, 118).map((one) => [String(one.id), one])), true)
+    qxQueueMsgCacheFromStoreV639(3, new Map(messages.slice(0, 118).map((one) => [String(one.id), one])))
     flushMessageCache()
     await kvdQxArchivePutManyV741(3, messages, { now: true })
     await loseNetwork()
@@ -162,7 +162,7 @@ test('while the server stumbles, a conversation keeps its rows or takes them fro
   chat.state = stateOf()
   Object.assign(chat, { current: 3, currentConv: chat.state.conversations[2] })
   expect(kvdQxKeepUiOnTransientStateErrorV662()).toBe(false)
-  qxQueueMsgCacheFromStoreV639(3, new Map([['5', message(5, { conversation_id: 3 })]]), true)
+  qxQueueMsgCacheFromStoreV639(3, new Map([['5', message(5, { conversation_id: 3 })]]))
   flushMessageCache()
   expect(kvdQxKeepUiOnTransientStateErrorV662()).toBe(true)
   expect(page.log.querySelectorAll('.kvdPelorixMsg')).toHaveLength(1)

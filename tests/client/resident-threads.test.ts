@@ -28,6 +28,7 @@ import type { Message } from '../../src/core/records.ts'
 import { build, html } from '../../src/core/text.ts'
 import { installLinkPreviews } from '../../src/message-view/links/link-previews.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
+import { kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
 import { kvdQxRememberMsgMemory } from '../../src/store/message-cache.ts'
 import { group, message, now, sampleState, site, startPage } from './fixtures.ts'
@@ -207,6 +208,8 @@ describe('the archive', () => {
     open(1)
     await paintFromDevice(1)
     expect(shown()).toEqual(expected)
+    // Without the network they are there again, though the member may have left before the site answered.
+    expect((await kvdQxArchiveReadPageV2(1)).rows.map(({ id }) => id)).toEqual(expected)
   })
 
   test('is dropped when another conversation has opened, or something was cleared, meanwhile', async () => {
@@ -263,6 +266,15 @@ describe('a small cache that the site has confirmed', () => {
     noteNews([{ ...chat.state!.conversations[0]!, last: message(6) }])
     open(1)
     expect([paintNewestAtHand(1), shown()]).toEqual(['m:8:c:0', [1, 2, 3, 4, 5, 6]])
+  })
+
+  test('is followed by what only the archive has: the page ended right after a send', async () => {
+    await kvdQxArchivePutManyV741(1, some(1, 5), { position: held(), now: true })
+    await kvdQxArchivePutManyV741(1, [message(6, { sender: me() })], { now: true })
+    kvdQxRememberMsgMemory(1, some(1, 5), held())
+    open(1)
+    await takeArchivePosition(1, paintNewestAtHand(1))
+    expect(shown()).toEqual([1, 2, 3, 4, 5, 6])
   })
 
   test.each([

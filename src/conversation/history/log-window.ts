@@ -54,7 +54,7 @@ export const endsEarly = (): boolean => end !== undefined && kvdQxThreadHistoryO
 /** For the next opening: the small cache holds the newest messages in one piece. */
 export function cacheNewest(): void {
   const { current, msgStore } = chat
-  if (!endsEarly()) qxQueueMsgCacheFromStoreV639(current, msgStore, true, kvdQxThreadHistoryPositionV1(current))
+  if (!endsEarly()) qxQueueMsgCacheFromStoreV639(current, msgStore, kvdQxThreadHistoryPositionV1(current))
 }
 
 export function installLogWindow(): void {

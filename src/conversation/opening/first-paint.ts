@@ -18,9 +18,10 @@ import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.
 import { loadPhotosAgain } from '../../message-view/media/broken-photos.ts'
 import { showCurrentPeople } from '../../message-view/rows/current-people.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
-import { kvdQxThreadHistoryPositionV1, verified } from '../history/confirmed-position.ts'
+import { verified } from '../history/confirmed-position.ts'
 import { noteBeginning } from '../history/older-history.ts'
 import {
+  addNews,
   kvdQxApplyLocalMessageDiffV800,
   kvdQxRestoreConversationFromArchiveV800,
   paintNewestAtHand,
@@ -28,7 +29,6 @@ import {
   takeArchivePosition,
 } from './local-paint.ts'
 import { addNewestFirst, joinRest } from './newest-first.ts'
-import { knownNews } from './news.ts'
 import { kvdQxTakeResidentHistoryV1 } from './resident-threads.ts'
 
 /** Where the rows on screen come from; "" while there are none. */
@@ -60,13 +60,6 @@ export async function paintFromDevice(conversation: number): Promise<RowSource> 
   joinRest()
   if (copy) verified.inquiry = guardAsync(() => takeArchivePosition(conversation, copy))
   return source
-}
-
-/** What the list has told of joins what the device holds. */
-function addNews(conversation: number): void {
-  const position = kvdQxThreadHistoryPositionV1(conversation)
-  const news = chat.currentConv && position && knownNews(chat.currentConv, position)
-  if (news) kvdQxApplyLocalMessageDiffV800(conversation, news, true)
 }
 
 /** The list knows how many are unread. Should it be wrong, the site's answer puts it right. */

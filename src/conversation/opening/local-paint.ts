@@ -21,7 +21,7 @@ import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { confirmedRows, kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
-import { archiveIsUpToDate } from '../../store/archive-put.ts'
+import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2, type ArchivePage } from '../../store/archive.ts'
 import {
   kvdQxSameHistoryVisibilityV1,
@@ -83,26 +83,44 @@ async function newestPage(conversation: number): Promise<ArchivePage> {
 }
 
 /** The newest messages, when the small cache and the list have all of them. */
-function newestAtHand(id: number): { messages: Message[]; version: string } | undefined {
+function newestAtHand(id: number): { kept: Message[]; news: Message[]; version: string } | undefined {
   const conversation = conversationById(id)
   const copy = conversation && readConfirmedCopy(id)
   const news = copy && knownNews(conversation, copy.position)
-  return news && { messages: [...copy.messages, ...news].slice(-firstRowCount()), version: copy.position.key }
+  return news && { kept: copy.messages, news, version: copy.position.key }
 }
 
 /** Paints them at once. Answers in which version the server has confirmed the copy, "" when there was nothing to paint. */
 export function paintNewestAtHand(conversation: number): string {
   const found = mayPaint(conversation) && newestAtHand(conversation)
-  return found && paint(conversation, found.messages) ? found.version : ''
+  if (!found || !paint(conversation, [...found.kept, ...found.news].slice(-firstRowCount()))) return ''
+  keepNews(conversation, found.news)
+  return found.version
 }
 
-/** For these rows: from here on the archive answers for them, if it has the version of the copy. */
+/** What the list has told of joins rows from any other place. */
+export function addNews(conversation: number): void {
+  const position = kvdQxThreadHistoryPositionV1(conversation)
+  const news = chat.currentConv && position && knownNews(chat.currentConv, position)
+  if (news && kvdQxApplyLocalMessageDiffV800(conversation, news, true)) keepNews(conversation, news)
+}
+
+/** What was on screen must be there without the network, too: the member may leave before the site has answered. */
+const keepNews = (conversation: number, news: readonly Message[]): void =>
+  void kvdQxArchivePutManyV741(conversation, news)
+
+/**
+ * For the copy's rows: from here on the archive answers for them, if it has the same version. It may have more: a page can
+ * end right after a send.
+ */
 export async function takeArchivePosition(conversation: number, version: string): Promise<void> {
   if (serverHasAnswered(conversation) || kvdQxIsDefinitelyOfflineV537()) return
   const scope = kvdQxThreadHistoryScopeV1(conversation)
   await archiveIsUpToDate()
   const meta = await kvdQxArchiveGetMetaV741(conversation)
-  if (meta?.contentChangeKey === version && !serverHasAnswered(conversation)) kvdQxRestoreHistoryPositionV1(scope, meta)
+  if (meta?.contentChangeKey !== version || !kvdQxThreadHistoryOwnsV1(scope) || serverHasAnswered(conversation)) return
+  if (meta.maxId > chat.lastId) await kvdQxRestoreConversationFromArchiveV800(conversation)
+  else kvdQxRestoreHistoryPositionV1(scope, meta)
 }
 
 /** Answers whether it painted anything. */
@@ -116,7 +134,7 @@ export async function kvdQxRestoreConversationFromArchiveV800(conversation: numb
   const shown = rows.filter(({ id }) => num(id) >= floor)
   if (!paint(conversation, withStatuses(conversation, shown))) return false
   kvdQxRestoreHistoryPositionV1(scope, meta)
-  qxQueueMsgCacheFromStoreV639(conversation, chat.msgStore, true, kvdQxThreadHistoryPositionV1(conversation))
+  qxQueueMsgCacheFromStoreV639(conversation, chat.msgStore, kvdQxThreadHistoryPositionV1(conversation))
   return true
 }
 

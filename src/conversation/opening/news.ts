@@ -10,7 +10,7 @@ import {
   type HistoryPosition,
 } from '../../store/history-record.ts'
 
-const mostMessages = 20
+const mostMessages = 10
 
 /** By conversation, oldest first. */
 const told = new Map<number, Message[]>()
@@ -21,7 +21,7 @@ export function noteNews(conversations: readonly Conversation[]): void {
     const before = told.get(id) ?? []
     if (!last || last.id === before.at(-1)?.id) continue
     const older = before.filter((message) => num(message.id) < num(last.id))
-    told.set(id, [...older, { ...last, conversation_id: id }].slice(-mostMessages))
+    told.set(id, [...older, last].slice(-mostMessages))
   }
 }
 
