@@ -9,7 +9,7 @@ import {
   qxRememberCurrentConversation,
 } from '../../src/conversation/opening/remembered-view.ts'
 import type { Ask } from '../../src/core/ask.ts'
-import { chat } from '../../src/core/chat.ts'
+import { chat, me } from '../../src/core/chat.ts'
 import { wait } from '../../src/core/clock.ts'
 import { homeFolder } from '../../src/core/model/home-folder.ts'
 import {
@@ -23,6 +23,7 @@ import { kvdQxReturnToChatList } from '../../src/home/leaving.ts'
 import { raf2 } from '../../src/message-view/log/after-paint.ts'
 import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
+import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxRememberMsgMemory } from '../../src/store/message-cache.ts'
 import { group, message, sampleState, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
@@ -79,6 +80,19 @@ test('what the device remembers shows before the server is asked', async () => {
   await opening
   expect(loadMessages).toHaveBeenCalledOnce()
   expect([chat.qxOpeningConv, location.hash]).toEqual([false, `#c=${a}`])
+})
+
+test('news that come while the archive is asked are loaded', async () => {
+  const [conversation] = chat.state!.conversations
+  Object.assign(conversation!, { content_change_key: 'm:9:c:0' })
+  const position = { owner: me(), cid: a, key: 'm:9:c:0', cutoff: 0, lastId: a * 10 + 1, floor: 1, privacyFloor: 0 }
+  const kept = [message(a * 10 + 1, { conversation_id: a })]
+  await kvdQxArchivePutManyV741(a, kept, { position, now: true })
+  kvdQxRememberMsgMemory(a, kept, position)
+  await selectConv(a)
+  // The archive answers with a later task at the earliest.
+  chat.currentConv = { ...conversation!, content_change_key: 'm:11:c:0' }
+  await vi.waitFor(() => expect(loadMessages).toHaveBeenCalledOnce())
 })
 
 test('the next start returns to a conversation only when all of it could be drawn', async () => {

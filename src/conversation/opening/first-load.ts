@@ -7,12 +7,11 @@ import type { Conversation } from '../../core/records.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
-import { kvdQxThreadHistoryPositionV1, kvdQxThreadHistoryScopeV1, verified } from '../history/confirmed-position.ts'
+import { kvdQxThreadHistoryPositionV1, kvdQxThreadHistoryScopeV1 } from '../history/confirmed-position.ts'
 import { kvdQxFillShortThreadHistoryV1 } from '../history/older-rows.ts'
 import { kvdQxCanMarkRead } from '../reading/read-active.ts'
 import { kvdQxMarkCachedOpenReadV810 } from '../reading/read-marks.ts'
 import { kvdQxRestoreOfflineConversationLocalFirstV800 } from './offline-restore.ts'
-import { openings } from './opening.ts'
 
 /** More unread messages may not come with one answer. */
 const mostNewAtOnce = 300
@@ -33,11 +32,6 @@ export async function kvdQxOpenSavedThreadV1(
   }
   // The state that confirms the friendship is on its way, and has the messages loaded.
   if (isPending) return painted
-  if (verified.inquiry) {
-    const isNewestOpening = openings.join()
-    await verified.inquiry
-    if (!isNewestOpening()) return painted
-  }
   const position = painted ? kvdQxThreadHistoryPositionV1(id) : undefined
   if (position && position.key === kvdQxThreadHistoryVersionV1(conversation)) return showAsItIs(id, unread, resident)
 

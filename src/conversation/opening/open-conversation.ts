@@ -31,7 +31,7 @@ import { kvdQxArchiveScheduleConversationV743 } from '../../store/archive-sync.t
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
 import { kvdQxSyncBlockedComposer } from '../frame/composer-lock.ts'
 import { renderHeader } from '../frame/header.ts'
-import { forgetHistoryPosition, kvdQxThreadHistoryPositionV1 } from '../history/confirmed-position.ts'
+import { forgetHistoryPosition, kvdQxThreadHistoryPositionV1, verified } from '../history/confirmed-position.ts'
 import { beginOlderHistory } from '../history/older-history.ts'
 import { kvdQxAndroidEnsureHistoryScrollableV833 } from '../history/phone-app-log.ts'
 import { messageLoad, resetMessageLoad } from '../loading/load-turns.ts'
@@ -78,7 +78,7 @@ export async function selectConv(id: number, options: OpenOptions = {}): Promise
   if (!isOurs()) return undefined
 
   const isCurrent = source === 'resident' && isVerified(id)
-  const loaded = startFirstLoad(id, source, unread)
+  const loaded = startFirstLoad(id, source, unread, isOurs)
   guard(() => noteView(id, options))
   chat.qxOpeningConv = false
   void loaded.then(() => isOurs() && finish(isCurrent, isOurs))
@@ -137,8 +137,12 @@ function noteView(id: number, { history }: OpenOptions): void {
 const isVerified = (id: number): boolean =>
   kvdQxThreadHistoryPositionV1(id)?.key === kvdQxThreadHistoryVersionV1(chat.currentConv)
 
-const startFirstLoad = (id: number, source: RowSource, unread: number): Promise<unknown> =>
-  guardAsync(() => kvdQxOpenSavedThreadV1(id, chat.currentConv, source !== '', unread, source === 'resident'))
+/** While the archive is asked how far the rows are confirmed, the list may tell of news: what it says then counts. */
+function startFirstLoad(id: number, source: RowSource, unread: number, isOurs: () => boolean): Promise<unknown> {
+  const load = () =>
+    isOurs() && kvdQxOpenSavedThreadV1(id, chat.currentConv, source !== '', unread, source === 'resident')
+  return guardAsync(() => (verified.inquiry ? verified.inquiry.then(load) : load()))
+}
 
 /** What the member needs only once they have read the first lines. */
 function settle(id: number, source: RowSource, isOurs: () => boolean): void {
