@@ -19,7 +19,7 @@ interface ChatPageOptions {
   vapidPublicKey?: string
   /** Name of this session for the photo outbox. */
   photoOutboxScope?: string
-  /** What the installation says of itself: domain, logo, hosts of the link rules. */
+  /** What the installation says of itself: domain, hosts of the link rules. */
   site?: Record<string, string>
   /** The page is asked for by the Android app. */
   android?: boolean
@@ -55,16 +55,22 @@ export function chatPage(options: ChatPageOptions): string {
         <link rel="manifest" href="?pwa=manifest" />
         <link rel="apple-touch-icon" href="?pwa=icon180" />
         <link rel="stylesheet" href="/assets/app.css?${version}" />
+        <link rel="expect" href="#kvdPelorixStarted" blocking="render" />
         <script>
-          ${bootSettings(options)}
+          ${bootSettings(options, version)}
+          ${firstFrameAtLatest}
         </script>
         ${simulatedPhone ? script('phone') : noMarkup} ${script('page')}
       </head>
       <body>
         ${raw(chatBody(account))} ${script('app')}
+        <template id="kvdPelorixStarted"></template>
       </body>
     </html>`.toString()
 }
+
+/** The first frame waits for the list, but not for a client that has a slow line before it. */
+const firstFrameAtLatest = raw(`setTimeout(() => document.querySelector('[rel=expect]')?.remove(), 300)`)
 
 const rootClasses = (android: boolean): string =>
   android ? 'kvd-client-android kvd-pelorix-app kvd-qxchat-native-android-app' : 'kvd-client-web'
@@ -73,7 +79,7 @@ const rootClasses = (android: boolean): string =>
  * What the client reads from the window before anything else. Inside a script element only "<" could end the text
  * early, so it is written as an escape.
  */
-function bootSettings(options: ChatPageOptions): Markup {
+function bootSettings(options: ChatPageOptions, version: string): Markup {
   const settings = {
     __kvdPelorixPwaScope: '/chat/',
     __kvdPelorixBuild: options.release,
@@ -81,7 +87,7 @@ function bootSettings(options: ChatPageOptions): Markup {
     __kvdPelorixRealtimeDisabled: !options.realtimeUrl,
     __kvdPelorixVapidPublicKey: options.vapidPublicKey,
     __kvdPhotoOutboxScope: options.photoOutboxScope,
-    __kvdSite: options.site,
+    __kvdSite: { ...options.site, logo: `/assets/sign/logo.svg?${version}` },
     KVD_QXCHAT_ME: options.account,
   }
   return raw(`Object.assign(window, ${JSON.stringify(settings).replaceAll('<', '\\u003c')})`)

@@ -7,7 +7,7 @@ import { laterAddress } from '../../src/core/later-address.ts'
 import { turns } from '../../src/core/turns.ts'
 import { sessionSteps } from '../../src/core/wire/session-steps.ts'
 import { inOrder } from './in-order.ts'
-import { dropOldReleases, isSign, keepFiles, releaseCacheOf } from './releases.ts'
+import { dropOldReleases, keepFiles, releaseCacheOf } from './releases.ts'
 import { home, worker, type RequestEvent } from './scope.ts'
 
 /** The server sets it on the chat page and on nothing else. */
@@ -64,14 +64,13 @@ async function learnFrom(answer: Response, isNewest: () => boolean): Promise<voi
 const afterLastChange = inOrder()
 
 async function keepShell(page: Response, isNewest: () => boolean): Promise<void> {
-  const named = addressesIn(await page.clone().text())
-  const files = named.filter(releaseCacheOf)
+  const files = addressesIn(await page.clone().text()).filter(releaseCacheOf)
   const [first] = files
   if (!first) return
   const release = releaseCacheOf(first)
   await keepFiles(files, release)
-  // Without its logo and its second script the chat still opens.
-  await guardAsync(() => keepFiles([...named.filter(isSign), ...laterFiles(files)], release))
+  // Without its second script the chat still opens.
+  await guardAsync(() => keepFiles(laterFiles(files), release))
   await afterLastChange(async () => {
     if (!isNewest()) return
     await deleteShells()

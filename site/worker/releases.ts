@@ -1,5 +1,5 @@
 /**
- * The files that the chat page names: client, page modules and style sheet. Each release has a cache of its own, so
+ * The files that the chat page names: client, page modules, style sheet and logo. Each release has a cache of its own, so
  * that a page always finds the files that belong to it. The names of these caches are shared with the client, which
  * clears signed-in pages out of them, and with the app, which puts packaged files into them.
  */
@@ -27,15 +27,6 @@ export async function answerClientFile(event: RequestEvent, cacheName: string): 
     event.waitUntil(guardAsync(async () => (await caches.open(cacheName)).put(request, copy)))
   }
   return answer
-}
-
-/** The site's logo and badge keep their address when they change. */
-export const isSign = ({ origin, pathname }: URL): boolean =>
-  origin === worker.location.origin && pathname.startsWith('/assets/sign/')
-
-export async function answerSign({ request }: RequestEvent): Promise<Response> {
-  const network = fetch(request)
-  return network.catch(async () => (await caches.match(request, { ignoreVary: true })) ?? network)
 }
 
 /** Stores what is still missing; fails when a file can't be had. */

@@ -8,7 +8,7 @@ import { answerAvatar, isAvatar } from './avatars.ts'
 import { openNotification, receivePush } from './notifications.ts'
 import { receiveFromPage } from './page-messages.ts'
 import { answerChatPage, asksForChatPage, keepFirstShell } from './page-shell.ts'
-import { answerClientFile, answerSign, isSign, releaseCacheOf } from './releases.ts'
+import { answerClientFile, releaseCacheOf } from './releases.ts'
 import { worker, type RequestEvent } from './scope.ts'
 
 worker.addEventListener('install', (event) => {
@@ -39,7 +39,6 @@ function answerFor(event: RequestEvent): Promise<Response> | undefined {
     return asksForChatPage(address) ? answerChatPage(event) : undefined
   }
   if (isAvatar(address)) return answerAvatar(event)
-  if (isSign(address)) return answerSign(event)
   const release = releaseCacheOf(address)
   return release ? answerClientFile(event, release) : undefined
 }

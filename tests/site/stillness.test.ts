@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { root } from '../../tools/setup.mjs'
-import { arrive, newGroup, openSite, send, site, soon, type Member } from './members.ts'
+import { arrive, newcomer, newGroup, openSite, send, site, soon, type Member } from './members.ts'
 
 openSite()
 
@@ -103,4 +103,21 @@ test('a conversation opens where the unread messages begin, and stays there', as
   await isRead
   await soon(() => anna.isOnScreen('Új 0')).toBe(true)
   expect(await anna.page.evaluate(() => (window as unknown as { places: Set<number> }).places.size)).toBe(1)
+})
+
+test('who waits for the client sees meanwhile where the list will stand', async () => {
+  const anna = await newcomer('Anna')
+  await anna.visit()
+  let letLoad = () => {}
+  const mayLoad = new Promise<void>((go) => (letLoad = go))
+  await anna.page.route('**/assets/app.js*', async (route) => {
+    await mayLoad
+    await route.continue()
+  })
+  await anna.logIn()
+  await anna.page.locator('.kvdQxThreadNotice.is-loading').waitFor()
+  // Frames are drawn.
+  await anna.page.evaluate(() => new Promise(requestAnimationFrame))
+  letLoad()
+  await anna.page.locator('.kvdPelorixThreadList').waitFor()
 })

@@ -115,7 +115,7 @@ function sendChat(site: Site, request: FastifyRequest, reply: FastifyReply, call
     simulatedPhone,
     photoOutboxScope: photoOutboxScope(site, caller.id),
     vapidPublicKey: site.push.publicKey,
-    site: { domain: site.settings.domain, logo: '/assets/sign/logo.svg' },
+    site: { domain: site.settings.domain },
   })
   // The cookie lives on with every visit. The worker keeps only pages with this mark for a start without a network.
   reply.setCookie(sessionCookie, request.cookies[sessionCookie] ?? '', cookieRules(request))
