@@ -1,6 +1,6 @@
 /**
- * The files that the chat page names: client, page modules, style sheet and logo. Each release has a cache of its own, so
- * that a page always finds the files that belong to it. The names of these caches are shared with the client, which
+ * The files that the chat page names: client, page modules, style sheet and logo. Each release has a cache of its own,
+ * so that a page always finds the files that belong to it. The names of these caches are shared with the client, which
  * clears signed-in pages out of them, and with the app, which puts packaged files into them.
  */
 import { guardAsync } from '../../src/core/guard.ts'

@@ -8,6 +8,17 @@ interface LastingEvent extends Event {
   waitUntil(work: Promise<unknown>): void
 }
 
+/** What the browser answers by itself, without waking the worker. */
+export interface Route {
+  condition: { requestMethod: string } | { urlPattern: { search: string } }
+  source: 'network'
+}
+
+interface InstallEvent extends LastingEvent {
+  /** Newer browsers have it. */
+  addRoutes?(routes: Route[]): Promise<void>
+}
+
 export interface RequestEvent extends LastingEvent {
   readonly request: Request
   respondWith(answer: Promise<Response>): void
@@ -37,7 +48,7 @@ export interface SiteWindow {
 }
 
 interface Events {
-  install: LastingEvent
+  install: InstallEvent
   activate: LastingEvent
   fetch: RequestEvent
   message: PageMessageEvent

@@ -9,10 +9,17 @@ import { openNotification, receivePush } from './notifications.ts'
 import { receiveFromPage } from './page-messages.ts'
 import { answerChatPage, asksForChatPage, keepFirstShell } from './page-shell.ts'
 import { answerClientFile, releaseCacheOf } from './releases.ts'
-import { worker, type RequestEvent } from './scope.ts'
+import { worker, type RequestEvent, type Route } from './scope.ts'
+
+/** For these a worker that sleeps would be woken only to leave them to the browser. */
+const notForUs: Route[] = [
+  { condition: { requestMethod: 'POST' }, source: 'network' },
+  { condition: { urlPattern: { search: '*api=*' } }, source: 'network' },
+]
 
 worker.addEventListener('install', (event) => {
   void worker.skipWaiting()
+  event.waitUntil(guardAsync(async () => event.addRoutes?.(notForUs)))
   event.waitUntil(guardAsync(keepFirstShell))
 })
 

@@ -246,15 +246,15 @@ function buildFolder(): Promise<string> {
     mkdirSync(caches, { recursive: true })
     removeOldFolders(caches)
     const server = await bundledServer()
-    const release = existsSync('build/release.txt') ? readFileSync('build/release.txt') : ''
-    const folder = join(
-      caches,
-      `site-${createHash('sha256').update(server).update(release).digest('hex').slice(0, 16)}`,
-    )
+    const isBuilt = existsSync('build/release.txt')
+    // The release names what pages load; the worker belongs to none.
+    const parts = isBuilt ? ['build/release.txt', 'build/worker.js'].map((path) => readFileSync(path)) : []
+    const hash = createHash('sha256').update(Buffer.concat([server, ...parts]))
+    const folder = join(caches, `site-${hash.digest('hex').slice(0, 16)}`)
     if (existsSync(folder)) return folder
 
     const unfinished = mkdtempSync(join(caches, 'site-'))
-    if (release) cpSync('build', unfinished, { recursive: true })
+    if (isBuilt) cpSync('build', unfinished, { recursive: true })
     for (const name of ['portraits', 'pictures'])
       cpSync(`art/${name}`, `${unfinished}/demo/${name}`, { recursive: true })
     for (const name of ['sign', 'music']) cpSync(`art/${name}`, `${unfinished}/assets/${name}`, { recursive: true })

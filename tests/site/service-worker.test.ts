@@ -65,6 +65,27 @@ test('one visit is enough to open the chat without a network, with the pictures 
   await site.restart()
 })
 
+test('calls of the interface do not wait for a sleeping worker', async () => {
+  await openChat()
+  await until(chatPageStored)
+  // The chat itself would wake it.
+  await page.goto(`${site.address}/chat/?pwa=manifest`)
+  const tools = await context.newCDPSession(page)
+  const states: string[] = []
+  tools.on('ServiceWorker.workerVersionUpdated', ({ versions }) => {
+    states.push(...versions.map(({ runningStatus }) => runningStatus))
+  })
+  await tools.send('ServiceWorker.enable')
+  // Something else may still wake it at first.
+  await until(async () => {
+    await tools.send('ServiceWorker.stopAllWorkers')
+    await until(async () => states.at(-1) === 'stopped')
+    states.length = 0
+    await page.evaluate(() => fetch('/chat/?api=ping').then((answer) => answer.text()))
+    return !states.includes('starting')
+  })
+})
+
 test('a new release leaves the one before it, and what belongs to others', async () => {
   const old = ['kvd-chat-sounds-v1', 'kvd-pelorix-cache-chat-web-1', 'kvd-pelorix-cache-chat-web-2']
   const names = () => page.evaluate(() => caches.keys())
