@@ -54,21 +54,11 @@ const barsHidden = (css) => css.replaceAll('scrollbar-width: none;', '$& &::-web
 const masksForced = (css) =>
   css.replace(/ mask: (url|var)[^;]+;/g, '$& @media (forced-colors: active) { background: CanvasText }')
 
-/**
- * Browsers find a rule by the last name in its selector, and try one that ends in several at once on every element. Where
- * a selector has more than one line it stays as it is.
- */
-const endsInOneName = (css) =>
-  css.replace(
-    /(?<=^|[{},;/\n]\n)(.*):is\(((?:\.[\w-]+(?:, )?)+|(?:#\w+(?:, )?)+)\)([^\s()]*)(?=,\n| \{\n)/g,
-    (_, before, names, after) => names.replace(/[.#][\w-]+/g, (name) => before + name + after),
-  )
-
 const sheetsAs = (loader) => ({
   name: 'sheets',
   setup: (run) =>
     run.onLoad({ filter: /\.css$/ }, ({ path }) => ({
-      contents: [constantsInPlace, barsHidden, masksForced, lettersInRem, endsInOneName].reduce(
+      contents: [constantsInPlace, barsHidden, masksForced, lettersInRem].reduce(
         (css, step) => step(css),
         readFileSync(path, 'utf8'),
       ),

@@ -2,6 +2,7 @@
  * The page in which the chat client lives. The markup stands complete before the client starts, since the client looks
  * its elements up once; every region has a file of its own beside this one.
  */
+import type { SiteSettings } from '../../src/core/site-settings.ts'
 import { html, noMarkup, raw, type Markup } from '../../src/core/text.ts'
 import { composer, replyBar, typingLine } from './shell-composer.ts'
 import { accountDialogs, groupDialog, profileDialog } from './shell-dialogs.ts'
@@ -20,7 +21,7 @@ interface ChatPageOptions {
   /** Name of this session for the photo outbox. */
   photoOutboxScope?: string
   /** What the installation says of itself: domain, hosts of the link rules. */
-  site?: Record<string, string>
+  site?: SiteSettings
   /** The page is asked for by the Android app. */
   android?: boolean
   /** The app is played by a script, for trying its paths in an ordinary browser. */

@@ -1,5 +1,5 @@
 /** Addresses from outside: only what opens a page or a file may become a link, a picture or a download. */
-import { pageGlobal } from './page.ts'
+import { siteSettings } from './site-settings.ts'
 
 const harmless = ['http:', 'https:', 'blob:']
 
@@ -19,7 +19,7 @@ export function webAddress(address: unknown): URL | null {
 export const harmlessAddress = (address: unknown): string => (webAddress(address) ? String(address).trim() : '')
 
 /** What members know the site as. */
-export const siteDomain = (): string => pageGlobal<{ domain?: string }>('__kvdSite')?.domain ?? location.hostname
+export const siteDomain = (): string => siteSettings().domain ?? location.hostname
 
 /** A piece of an address as text; "" for one that is no such piece. */
 export function decoded(piece: string): string {

@@ -4,7 +4,8 @@
  */
 import pen from '../../art/icons/compose.svg'
 import { icon } from '../core/icons.ts'
-import { page, pageGlobal } from '../core/page.ts'
+import { page } from '../core/page.ts'
+import { siteSettings } from '../core/site-settings.ts'
 import { build, html } from '../core/text.ts'
 import { siteDomain } from '../core/web-address.ts'
 import { kvdChatHomeBindIosViewport } from './ios-viewport.ts'
@@ -12,6 +13,8 @@ import { kvdChatHomeBindIosViewport } from './ios-viewport.ts'
 export interface Tab {
   key: string
   label: string
+  /** The label as the tab shows it, when it may break: phones may enlarge all texts. */
+  hyphenated?: string
   icon: string
   activeIcon: string
 }
@@ -60,7 +63,13 @@ function addChrome({ tabs, choose, compose }: ChromeLook): HTMLElement {
 
 function tabButton(tab: Tab, choose: (key: string) => void): HTMLElement {
   const button = build(
-    html`<button type="button" class="kvdChatHomeNavButton" data-chat-tab="${tab.key}" aria-label="${tab.label}">
+    html`<button
+      type="button"
+      class="kvdChatHomeNavButton"
+      data-chat-tab="${tab.key}"
+      data-label="${tab.hyphenated ?? tab.label}"
+      aria-label="${tab.label}"
+    >
       ${icon(tab.icon)}<span class="kvdChatHomeNavBadge"></span>
     </button>`,
   )
@@ -72,7 +81,7 @@ function paintTitle(element: HTMLElement, text: string): void {
   const heading = text || siteDomain()
   if (element.dataset.heading === heading) return
   element.dataset.heading = heading
-  const logo = text ? '' : pageGlobal<{ logo?: string }>('__kvdSite')?.logo
+  const logo = text ? '' : siteSettings().logo
   element.innerHTML = html`${logo && html`<img class="kvdChatHomeLogo" src="${logo}" alt="" />`}${heading}`.toString()
 }
 

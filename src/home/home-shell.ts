@@ -35,11 +35,19 @@ interface Page extends Tab {
 }
 
 const kvdChatHomePages: readonly Page[] = [
-  { key: 'chats', label: 'Beszélgetések', icon: chats, activeIcon: chatsActive },
-  { key: 'people', label: 'Emberek', icon: people, activeIcon: peopleActive, draw: kvdChatHomePeople },
+  { key: 'chats', label: 'Beszélgetések', hyphenated: 'Beszél\u00adgetések', icon: chats, activeIcon: chatsActive },
+  {
+    key: 'people',
+    label: 'Emberek',
+    hyphenated: 'Embe\u00adrek',
+    icon: people,
+    activeIcon: peopleActive,
+    draw: kvdChatHomePeople,
+  },
   {
     key: 'notifications',
     label: 'Értesítések',
+    hyphenated: 'Érte\u00adsítések',
     icon: bell,
     activeIcon: bellActive,
     draw: kvdChatHomeNotifications,

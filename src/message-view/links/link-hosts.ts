@@ -4,17 +4,9 @@
  * the page.
  */
 import { filmIdIn, isYoutube, youtubeFilm } from '../../core/model/youtube.ts'
-import { pageGlobal } from '../../core/page.ts'
+import { siteSettings } from '../../core/site-settings.ts'
 import { trimmed } from '../../core/text.ts'
 import { webAddress } from '../../core/web-address.ts'
-
-interface SiteHosts {
-  /** The community's music site. */
-  musicHost?: string
-  /** The chat site's own film portal, and where its pictures lie. */
-  videoHost?: string
-  videoThumbHost?: string
-}
 
 export type SocialKind = 'instagram' | 'facebook' | ''
 
@@ -29,15 +21,13 @@ const networks: Record<Exclude<SocialKind, ''>, { name: string; hosts: string[];
 
 const placeholderPicture = /(?:^|\/)assets\/social_preview_(?:instagram|facebook)\.svg$/
 
-export const siteHosts = (): SiteHosts => pageGlobal<SiteHosts>('__kvdSite') ?? {}
-
 /** The host by which a site is known. */
 export const hostOf = (url: URL): string => url.hostname.replace(/^www\./, '')
 
 const isOrBelow = (host: string, site: string | undefined): boolean =>
   Boolean(site) && (host === site || host.endsWith(`.${site}`))
 
-const isVideoSite = (url: URL): boolean => hostOf(url) === siteHosts().videoHost
+const isVideoSite = (url: URL): boolean => hostOf(url) === siteSettings().videoHost
 
 export function qxIsYoutubeUrl(link: string | undefined): boolean {
   const url = webAddress(link)
@@ -72,7 +62,7 @@ export function directThumbnail(link: string): string {
   const url = webAddress(link)
   if (!url) return ''
   if (url.origin === location.origin && /\.(?:png|jpe?g|gif|webp|avif)$/i.test(url.pathname)) return link
-  const { musicHost, videoThumbHost } = siteHosts()
+  const { musicHost, videoThumbHost } = siteSettings()
   if (isOrBelow(hostOf(url), musicHost) && url.pathname === '/watch.php') {
     const file = (url.searchParams.get('file') ?? '').replace(/\s+/g, ' ').trim()
     if (file) return `${url.origin}/videok1/thumbnails/${encodeURIComponent(file)}.jpg`

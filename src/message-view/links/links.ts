@@ -2,10 +2,10 @@
  * Links in what members write: which pieces of a text are links, how a link is mended and how it is shown. Pure
  * functions on text; the card that a message shows for its link is made in link-previews.ts.
  */
+import { siteSettings } from '../../core/site-settings.ts'
 import { trimmed, withoutSentenceSigns, type Markup } from '../../core/text.ts'
 import { decoded, webAddress } from '../../core/web-address.ts'
 import { rowHtml } from '../rows/row-html.ts'
-import { siteHosts } from './link-hosts.ts'
 
 const longestPath = 34
 const longestText = 58
@@ -19,7 +19,7 @@ const separators = /[\s:–—-]/
  * line.
  */
 function watchLink(): string {
-  const host = siteHosts().musicHost
+  const host = siteSettings().musicHost
   return host ? `https?://(?:[^/\\s<>'"]*\\.)?${literally(host)}/watch\\.php\\?file=[^\\r\\n<>'"]+` : ''
 }
 
