@@ -17,18 +17,18 @@ import { inHomeMode, page } from '../core/page.ts'
 import type { Conversation, HiddenMember } from '../core/records.ts'
 import { build, html, trimmed, type Markup } from '../core/text.ts'
 import { ringClass, storyAuthors } from '../stories/lists/story-authors.ts'
-import { kvdQxPrepareHomeShellV685 } from './enter-home.ts'
-import { folderTexts } from './folders.ts'
-import { kvdChatHomeRender, pageOf } from './home-shell.ts'
+import { kvdQxPrepareHomeShellV685 } from './frame/enter-home.ts'
+import { folderTexts } from './ground/folders.ts'
 import {
   kvdQxActiveConversations,
   kvdQxArchivedConversations,
   kvdQxBlockedConversations,
   kvdQxHiddenMembers,
-} from './list-filters.ts'
-import { lookOf, sharedLook, signatureOf, type RowPlace } from './row-look.ts'
-import { kvdChatHomeActiveStrip, kvdChatHomeSyncStrip } from './story-rail.ts'
-import { threadRow } from './thread-row.ts'
+} from './ground/list-filters.ts'
+import { kvdChatHomeRender, pageOf } from './home-shell.ts'
+import { kvdChatHomeActiveStrip, kvdChatHomeSyncStrip } from './rail/story-rail.ts'
+import { lookOf, sharedLook, signatureOf, type RowPlace } from './rows/row-look.ts'
+import { threadRow } from './rows/thread-row.ts'
 
 /** The list and each folder keep their element while a conversation covers them, so that the way back is short. */
 const lists = new Map<HomeFolder, HTMLElement>()

@@ -24,9 +24,9 @@ import { page } from '../core/page.ts'
 import { kvdQxRtOpen } from '../core/wire/realtime-channel.ts'
 import { kvdQxLoadStateSoon, stateLoad } from '../core/wire/state-refresh.ts'
 import { renderHome } from './chat-list.ts'
-import { enterHome } from './enter-home.ts'
+import { enterHome } from './frame/enter-home.ts'
+import { kvdQxBindThreadSwipeBack } from './frame/swipe-back.ts'
 import { noteLastWords } from './last-words.ts'
-import { kvdQxBindThreadSwipeBack } from './swipe-back.ts'
 
 export function installLeaving(): void {
   kvdQxBindThreadSwipeBack(kvdQxReturnToChatList)

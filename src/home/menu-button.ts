@@ -8,11 +8,11 @@ import { onDialogOpening } from '../core/layers/dialogs.ts'
 import { kvdQxRunMenuSyncV578 } from '../core/model/menu-sync.ts'
 import { isLaidOut, page, publish } from '../core/page.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'
-import { installFontSize } from './menu-font.ts'
-import { installMenuIdentity } from './menu-identity.ts'
-import { floatMenu, isMenuFloating, kvdChatHomeMenuRestore, placeMenu } from './menu-panel.ts'
-import { kvdQxIsHomeView, kvdQxUpdateMenuScope } from './menu-scope.ts'
-import { installMenuToggles } from './menu-toggles.ts'
+import { installFontSize } from './menu/menu-font.ts'
+import { installMenuIdentity } from './menu/menu-identity.ts'
+import { floatMenu, isMenuFloating, kvdChatHomeMenuRestore, placeMenu } from './menu/menu-panel.ts'
+import { kvdQxIsHomeView, kvdQxUpdateMenuScope } from './menu/menu-scope.ts'
+import { installMenuToggles } from './menu/menu-toggles.ts'
 
 export function installMainMenu(): void {
   page.menuBtn?.addEventListener('click', pressButton)

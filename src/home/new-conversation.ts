@@ -15,8 +15,8 @@ import { num } from '../core/text.ts'
 import { turns } from '../core/turns.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
+import { latestWish, whileBusy } from './beginning/latest-wish.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'
-import { latestWish, whileBusy } from './latest-wish.ts'
 
 const presses = turns()
 

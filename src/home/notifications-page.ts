@@ -5,9 +5,9 @@ import { icon } from '../core/icons.ts'
 import { isWebNotifyConversation } from '../core/model/conversations.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, html, num } from '../core/text.ts'
-import { kvdQxActiveConversations } from './list-filters.ts'
-import { lookOf, sharedLook, signatureOf } from './row-look.ts'
-import { kvdQxBuildThreadButton } from './thread-row.ts'
+import { kvdQxActiveConversations } from './ground/list-filters.ts'
+import { lookOf, sharedLook, signatureOf } from './rows/row-look.ts'
+import { kvdQxBuildThreadButton } from './rows/thread-row.ts'
 
 const drawn = new WeakMap<HTMLElement, string>()
 

@@ -5,13 +5,13 @@ import { ask } from '../core/ask.ts'
 import { doors } from '../core/later.ts'
 import { kvdChatFriendsEnabled } from '../core/model/friend-gate.ts'
 import { page } from '../core/page.ts'
-import type { FriendDialog } from './friend-dialog.ts'
 import { readFriendLink } from './friend-link.ts'
-import { friendFailure, kvdChatFriendUpdate, pressedStep, type FriendStep } from './friends.ts'
+import { kvdChatHome } from './ground/home-state.ts'
 import { kvdChatHomeRefreshDirectory } from './home-shell.ts'
-import { kvdChatHome } from './home-state.ts'
 import { openPrivate } from './new-conversation.ts'
-import { kvdChatHomeBindThreadHold } from './row-hold.ts'
+import type { FriendDialog } from './people/friend-dialog.ts'
+import { friendFailure, kvdChatFriendUpdate, pressedStep, type FriendStep } from './people/friends.ts'
+import { kvdChatHomeBindThreadHold } from './rows/row-hold.ts'
 
 export function installPeople(): void {
   readFriendLink()

@@ -11,9 +11,9 @@ import { page } from '../core/page.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
 import { api } from '../core/wire/transport.ts'
-import { closeHomeFolder } from './folders.ts'
-import { tellWhoIsThere } from './group-avatar.ts'
-import { kvdQxOpenSelfConversation } from './own-notes.ts'
+import { kvdQxOpenSelfConversation } from './beginning/own-notes.ts'
+import { closeHomeFolder } from './ground/folders.ts'
+import { tellWhoIsThere } from './rows/group-avatar.ts'
 
 export function installRowTaps(): void {
   page.log.addEventListener('click', ({ target }) => {

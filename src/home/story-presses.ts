@@ -7,7 +7,7 @@ import { kvdChatStoryVisible } from '../stories/lists/visible-stories.ts'
 import { watchCovers } from '../stories/rail/cover-picture.ts'
 import { kvdQxPatchHomePresenceV722 } from './chat-list.ts'
 import { openPrivate } from './new-conversation.ts'
-import { facesHaveJustMoved, installRailOrder } from './rail-order.ts'
+import { facesHaveJustMoved, installRailOrder } from './rail/rail-order.ts'
 
 export function installStoryPresses(): void {
   page.log.addEventListener('click', press)

@@ -23,7 +23,7 @@ import { kvdQxAndroidTypingHotV826, qxCanPoll } from '../core/wire/poll-permissi
 import { kvdQxObserveReadLatencyV709, kvdQxReadIsSlowV709 } from '../core/wire/read-speed.ts'
 import { api } from '../core/wire/transport.ts'
 import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
-import { threadSubHtml } from '../home/thread-subtitle.ts'
+import { threadSubHtml } from '../home/rows/thread-subtitle.ts'
 import { isChatView } from '../message-view/log/log-scroll.ts'
 import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'

@@ -6,7 +6,7 @@ import { $ } from '../core/page.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
-import { newDraft, peopleOf, visibilityDialog, type Access, type Draft } from '../home/visibility-dialog.ts'
+import { newDraft, peopleOf, visibilityDialog, type Access, type Draft } from '../home/row-menu/visibility-dialog.ts'
 
 interface RoomDraft extends Draft {
   /** Another conversation may be open when it is saved. */

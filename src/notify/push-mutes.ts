@@ -11,8 +11,8 @@ import type { ApiResult, Conversation } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
-import { kvdQxIsHomeView } from '../home/menu-scope.ts'
-import { onMuteChanged } from '../home/thread-settings.ts'
+import { kvdQxIsHomeView } from '../home/menu/menu-scope.ts'
+import { onMuteChanged } from '../home/row-menu/thread-settings.ts'
 import { kvdQxSetConversationMuteTransportStateV635 } from './conversation-mutes.ts'
 
 /** A mute that ends later than this, in seconds, was begun with the button for 24 hours. */

@@ -5,7 +5,7 @@ import { installHeaderMenu, kvdQxOpenHeaderThreadMenu } from '../../src/conversa
 import { chat } from '../../src/core/chat.ts'
 import { kvdConfirm } from '../../src/core/layers/dialogs.ts'
 import { $ } from '../../src/core/page.ts'
-import { installGroupDialog, openGroup } from '../../src/home/group-dialog.ts'
+import { installGroupDialog, openGroup } from '../../src/home/beginning/group-dialog.ts'
 import { installMainMenu, setMenu } from '../../src/home/menu-button.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { message, privateWith, sampleState, startPage } from './fixtures.ts'

@@ -17,7 +17,7 @@ import { updateMobileSendIcon } from '../../src/composer/box/send-button.ts'
 import { chat } from '../../src/core/chat.ts'
 import { $, page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
-import { paintToggles, installMenuToggles } from '../../src/home/menu-toggles.ts'
+import { paintToggles, installMenuToggles } from '../../src/home/menu/menu-toggles.ts'
 import { message, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -8,13 +8,13 @@ import { homeFolder } from '../../src/core/model/home-folder.ts'
 import { inHomeMode, page } from '../../src/core/page.ts'
 import type { Conversation, State } from '../../src/core/records.ts'
 import { installChatList, renderHome } from '../../src/home/chat-list.ts'
-import { kvdChatHome } from '../../src/home/home-state.ts'
+import { kvdChatHome } from '../../src/home/ground/home-state.ts'
 import {
   kvdQxActiveConversations,
   kvdQxArchivedConversations,
   kvdQxBlockedConversations,
-} from '../../src/home/list-filters.ts'
-import { renderRooms } from '../../src/home/rooms-bar.ts'
+} from '../../src/home/ground/list-filters.ts'
+import { renderRooms } from '../../src/home/menu/rooms-bar.ts'
 import { installRowTaps } from '../../src/home/row-taps.ts'
 import { kvdChatStory } from '../../src/stories/lists/story-model.ts'
 import { group, message, now, privateWith, sampleState, site, startPage } from './fixtures.ts'

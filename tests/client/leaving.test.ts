@@ -16,7 +16,7 @@ import { kvdQxAndroidHomePinnedV829, kvdQxAndroidReleaseHomePinV829 } from '../.
 import { kvdQxConversationIntentGeneration } from '../../src/core/model/intent.ts'
 import { inHomeMode, page } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
-import { kvdChatHome } from '../../src/home/home-state.ts'
+import { kvdChatHome } from '../../src/home/ground/home-state.ts'
 import { installLastWords } from '../../src/home/last-words.ts'
 import { installLeaving, kvdChatFriendSync, kvdQxReturnToChatList } from '../../src/home/leaving.ts'
 import { group, message, privateWith, sampleState, site, startPage } from './fixtures.ts'

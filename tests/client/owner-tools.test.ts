@@ -10,7 +10,7 @@ import { installMemberRemoval } from '../../src/account/owner-member-removal.ts'
 import { chat } from '../../src/core/chat.ts'
 import { $, page } from '../../src/core/page.ts'
 import { onSessionEnd, sessionHasEnded } from '../../src/core/wire/session-end.ts'
-import { kvdQxUpdateMenuScope } from '../../src/home/menu-scope.ts'
+import { kvdQxUpdateMenuScope } from '../../src/home/menu/menu-scope.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -6,7 +6,7 @@ import '../../src/later.css'
 import { chat } from '../../src/core/chat.ts'
 import { $ } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
-import { kvdChatHome } from '../../src/home/home-state.ts'
+import { kvdChatHome } from '../../src/home/ground/home-state.ts'
 import { setMenu } from '../../src/home/menu-button.ts'
 import { installReminders } from '../../src/notify/reminder-panel.ts'
 import {

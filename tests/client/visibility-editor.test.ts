@@ -7,7 +7,7 @@ import {
   closeVisibilityModal,
   installVisibilityEditor,
   openVisibilityEditor,
-} from '../../src/home/visibility-editor.ts'
+} from '../../src/home/row-menu/visibility-editor.ts'
 import { sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
