@@ -11,11 +11,11 @@ import { oneLine } from '../conversations/message-text.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
 import { isTooLarge } from '../files/picture-size.ts'
+import { fewAtOnce } from '../ground/few-at-once.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import { StoredFile } from '../ground/subject.ts'
 import { fetchForeign, NothingThere, type ForeignFile } from './foreign-web.ts'
-import { inTurn } from './in-turn.ts'
 import { summaryOf } from './page-summary.ts'
 
 export interface Preview {
@@ -32,6 +32,8 @@ const keptMs = 10 * 60_000
 const mostKept = 300
 /** Clients give up after nine seconds. */
 const patienceMs = 7000
+/** A message names a few links, an opened conversation some ten. */
+const inTurn = fewAtOnce({ atOnce: 6, ofOne: 2, waitingOfOne: 20, waiting: 1000 })
 
 /** Whoever opens a conversation asks for the same pages again. */
 const previews = new Map<string, { at: number; preview: Promise<Preview> }>()
@@ -45,7 +47,7 @@ export function previewOf(site: Site, memberId: number, url: string): Promise<Pr
   const known = previews.get(url)?.preview
   if (known) return known
   const signal = AbortSignal.timeout(patienceMs)
-  const preview = inTurn(memberId, signal, () => buildPreview(site, url, signal))
+  const preview = inTurn(memberId, () => buildPreview(site, url, signal), signal)
   previews.set(url, { at: Date.now(), preview })
   preview.catch((failure) => {
     if (!(failure instanceof NothingThere)) previews.delete(url)
