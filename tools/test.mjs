@@ -26,24 +26,34 @@ console.log('— tests')
 const chosen = process.argv.slice(2)
 const runs = chosen.length ? [chosen] : [['--project=client'], ['--project=site', '--maxWorkers=4']]
 const results = join(root, 'node_modules/.cache/test-results.json')
-const failures = []
+/** By how their tests ended. One that has passed but tells of failures needed its second try. */
+const failures = { failed: [], passed: [] }
 for (const args of runs) {
   rmSync(results, { force: true })
   const reports = ['--reporter=default', '--reporter=json', `--outputFile.json=${results}`]
   failed = run('vitest', ['run', ...reports, ...args]) !== 0 || failed
-  failures.push(...failuresIn(results))
+  collectFailures(results)
 }
 // Once more at the end, where they are looked for when only the last lines of a long run are kept.
-if (failures.length) console.log(`\n— failed\n${failures.join('\n')}`)
+tell("needed a second try (members' devices are slower than this one)", failures.passed)
+tell('failed', failures.failed)
 process.exit(failed ? 1 : 0)
 
-function failuresIn(file) {
-  if (!existsSync(file)) return []
-  return JSON.parse(readFileSync(file, 'utf8')).testResults.flatMap(({ name, message, assertionResults }) => {
-    const tests = assertionResults.filter(({ status }) => status === 'failed')
-    const told = tests.map(({ fullName, failureMessages }) => `${fullName}\n${failureMessages.join('\n')}`)
-    return [...told, ...(message ? [message] : [])].map((text) => `${relative(root, name)}: ${text}`)
-  })
+function tell(what, tests) {
+  if (tests.length) console.log(`\n— ${what}\n${tests.join('\n')}`)
+}
+
+function collectFailures(file) {
+  if (!existsSync(file)) return
+  const inRunner = /\n.*\/node_modules\/.*|\n *at new Promise.*/g
+  for (const { name, message, assertionResults } of JSON.parse(readFileSync(file, 'utf8')).testResults) {
+    const place = relative(root, name)
+    if (message) failures.failed.push(`${place}: ${message}`)
+    for (const { status, fullName, failureMessages } of assertionResults) {
+      if (failureMessages.length)
+        failures[status]?.push(`${place}: ${fullName}\n${failureMessages.join('\n').replaceAll(inRunner, '')}`)
+    }
+  }
 }
 
 function run(program, args) {
