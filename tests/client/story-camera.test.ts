@@ -175,6 +175,18 @@ test('the rail chooses what it comes to rest on, but not while a video records',
   expect([videoWidth, videoHeight]).toEqual([540, 960])
 })
 
+test('a film that is ended before the device has begun to record is there all the same', async () => {
+  open()
+  await ready()
+  press('video')
+  await ready()
+  tap(shutter())
+  await vi.waitFor(() => expect(shutter().getAttribute('aria-label')).toBe('Leállítás'))
+  tap(shutter())
+  await vi.waitFor(() => expect(calls).toEqual(['close', 'capture']))
+  expect((await filmOf(captured!.file)).videoWidth).toBe(540)
+})
+
 test('keys choose an effect, begin a film with it and end the film', async () => {
   open()
   await ready()

@@ -103,7 +103,7 @@ function pressShutter(camera: Camera, press: PointerEvent): void {
   if (clip) {
     if (clip.recorder.state === 'inactive') return
     camera.part.effects.querySelector<HTMLButtonElement>('[data-role="capture"]')!.disabled = true
-    clip.recorder.stop()
+    void clip.begun.then(() => clip.recorder.state !== 'inactive' && clip.recorder.stop())
   } else if (mode === 'loop') {
     // Hands hold the shutter; a screen reader can only press it.
     if (press.pointerType || press.detail) return

@@ -68,7 +68,9 @@ function startClip(camera: Camera, sound: RecordedSound): void {
       endSound(camera, sound)
       letScreenRest()
     }
-    const clip: VideoClip = { stream, recorder, startedAt: 0, discarded: false, release }
+    const begun = new Promise((resolve) => recorder.addEventListener('start', resolve))
+    const clip: VideoClip = { stream, recorder, begun, startedAt: Infinity, discarded: false, release }
+    void begun.then(() => (clip.startedAt = performance.now()))
     const chunks: Blob[] = []
     recorder.ondataavailable = ({ data }) => data.size && chunks.push(data)
     recorder.onerror = () => {
@@ -78,7 +80,6 @@ function startClip(camera: Camera, sound: RecordedSound): void {
     }
     recorder.onstop = () => void finishClip(camera, clip, chunks, poster)
     recorder.start(sliceMs)
-    clip.startedAt = performance.now()
     camera.clip = clip
     timer.textContent = '00:00'
     say(camera, sound.tracks.length ? '' : 'Felvétel hang nélkül')

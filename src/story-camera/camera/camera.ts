@@ -19,6 +19,9 @@ export type CameraMode = 'loop' | 'photo' | 'video'
 export interface VideoClip {
   stream: MediaStream
   recorder: MediaRecorder
+  /** A slow device needs seconds before it records. What is ended before that would be empty. */
+  begun: Promise<unknown>
+  /** When that was; endless until then. */
   startedAt: number
   discarded: boolean
   /** Lets go what only the recording needed. */
