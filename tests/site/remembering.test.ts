@@ -152,7 +152,7 @@ test('two tabs show the same, each text once', async () => {
     await first.message(`${text} meg egy`).waitFor()
   }
   const texts = ['Szia!', 'egy', 'egy meg egy', 'három', 'három meg egy']
-  expect([await first.reads(), await second.reads()]).toEqual([texts, texts])
+  await soon(async () => [await first.reads(), await second.reads()]).toEqual([texts, texts])
 })
 
 test('a tab that dies while it stores messages leaves whole conversations behind', async () => {
