@@ -1,12 +1,13 @@
 /** Starts the chat site and stops it properly. */
 import type { FastifyInstance } from 'fastify'
-import { mkdirSync, rmSync } from 'node:fs'
 import { createApp } from './app.ts'
 import { createTyping } from './conversations/typing.ts'
 import { openCommunity } from './demo/community.ts'
 import { startCompany } from './demo/company.ts'
+import { hasRoomForFiles } from './files/disk-room.ts'
 import { createChores } from './ground/chores.ts'
-import { migrate, openDatabase } from './ground/database.ts'
+import { openFileFolders } from './ground/data-folder.ts'
+import { isFull, migrate, openDatabase } from './ground/database.ts'
 import { createHub } from './ground/hub.ts'
 import { openKeyedHash } from './ground/keyed-hash.ts'
 import { guarded, report } from './ground/report.ts'
@@ -24,9 +25,13 @@ async function main(): Promise<void> {
   const site = openSite(settings)
   const community = await openCommunity(site)
   await ensureMembers(site.db, settings.members)
-  for (const subject of Object.values(subjects)) subject.start?.(site)
+  // What can't be done on a full disk is tried again.
+  for (const [name, { start }] of Object.entries(subjects)) {
+    if (start) site.chores.begin(`start of ${name}`, () => void start(site))
+  }
   const app = await createApp(site, Object.values(subjects))
   const address = await app.listen({ host: settings.host, port: settings.port })
+  await hasRoomForFiles(settings.dataFolder)
 
   if (community) startCompany(site, community.memberIds)
   const lines = [`A chat itt érhető el: ${address}/chat/`]
@@ -46,13 +51,8 @@ async function main(): Promise<void> {
 function openSite(settings: Settings): Site {
   nameOwner(settings.owner)
   const db = openDatabase(settings.dataFolder)
+  openFileFolders(settings)
   migrate(db, subjects)
-  // Files of requests that a crash cut off.
-  rmSync(settings.temporaryFolder, { recursive: true, force: true })
-  const { uploadFolder, thumbFolder, previewFolder, avatarFolder, stickerFolder, temporaryFolder } = settings
-  for (const folder of [uploadFolder, thumbFolder, previewFolder, avatarFolder, stickerFolder, temporaryFolder]) {
-    mkdirSync(folder, { recursive: true })
-  }
   const hub = createHub(db)
   const presence = createPresence(db, hub)
   return {
@@ -93,5 +93,6 @@ function startFailure(failure: NodeJS.ErrnoException): string {
     ENOTFOUND: `A HOST nem ennek a gépnek a címe: ${host}`,
   }
   const reason = failure.syscall === 'listen' || failure.syscall === 'getaddrinfo' ? reasons[failure.code ?? ''] : ''
-  return reason || (failure instanceof WrongSetting ? failure.message : (failure.stack ?? String(failure)))
+  if (reason || failure instanceof WrongSetting) return reason || failure.message
+  return isFull(failure) ? 'Nincs elég hely a lemezen, ahol az adatmappa van.' : (failure.stack ?? String(failure))
 }

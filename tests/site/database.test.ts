@@ -2,7 +2,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { openDatabase } from '../../site/server/ground/database.ts'
+import { migrate, openDatabase } from '../../site/server/ground/database.ts'
 
 let folder: string
 
@@ -20,6 +20,24 @@ test('a full disk is named as such, and writing goes on once there is room', () 
   db.get('PRAGMA max_page_count = 1000')
   write()
   expect(db.all('SELECT 1 FROM words')).toHaveLength(1)
+  db.close()
+})
+
+test('ids go on from the clock with the first write that a full disk lets through', () => {
+  const subjects = { words: { migrations: ['CREATE TABLE words (id INTEGER PRIMARY KEY AUTOINCREMENT, word TEXT)'] } }
+  const open = () => {
+    const db = openDatabase(folder)
+    migrate(db, subjects)
+    return { db, add: (word: string) => db.run('INSERT INTO words (word) VALUES (?)', word).id }
+  }
+  const first = open()
+  expect([first.add('a'), first.add('b')]).toEqual([1, 2])
+  first.db.close()
+
+  const { db, add } = open()
+  db.get('PRAGMA max_page_count = 1')
+  expect(() => add('a'.repeat(100_000))).toThrow('full')
+  expect(add('c')).toBeGreaterThanOrEqual(db.openedAt)
   db.close()
 })
 

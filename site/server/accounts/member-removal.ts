@@ -46,7 +46,7 @@ export function removeMember(site: Site, memberId: number, isExpelled = false): 
 
 /** Also at the start, for whom an earlier run has not finished. */
 export function goOnRemoving(site: Site): void {
-  site.chores.begin('removals', () => removeSome(site))
+  site.db.afterWrite(() => site.chores.begin('removals', () => removeSome(site)))
 }
 
 /** The account itself goes last. */

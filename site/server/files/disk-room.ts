@@ -1,12 +1,25 @@
 /** How full the disk is. Texts, sign-ins and read marks need little of it, but they fail too once files have taken all. */
 import { statfs } from 'node:fs/promises'
+import { report } from '../ground/report.ts'
 
+const megabyte = 1024 * 1024
 /** Files leave so much to everything else. */
-const reservedBytes = 500 * 1024 * 1024
+const reservedMegabytes = 500
 
-/** `folder`: any that lies on the disk in question. */
+const toldEveryMs = 3_600_000
+let toldAt = -Infinity
+
+/** `folder`: any that lies on the disk in question. Who runs the site reads in its output why members can send none. */
 export async function hasRoomForFiles(folder: string): Promise<boolean> {
   const { bavail, bsize, blocks } = await statfs(folder)
+  const free = Math.floor((bavail * bsize) / megabyte)
   // Some disks don't say how large they are.
-  return blocks === 0 || bavail * bsize > reservedBytes
+  if (blocks === 0 || free >= reservedMegabytes) return true
+  if (performance.now() - toldAt > toldEveryMs) {
+    toldAt = performance.now()
+    report(
+      `Kevés a hely a lemezen (${free} MB): ${reservedMegabytes} MB alatt a tagok nem küldhetnek fájlt, se történetet.`,
+    )
+  }
+  return false
 }

@@ -26,6 +26,8 @@ export interface Database {
   run(sql: string, ...values: Value[]): { id: number; changes: number }
   /** All or nothing. Inside another write it joins that one. */
   write<T>(work: () => T): T
+  /** Becomes part of whatever is written next. On a full disk that fails, and the step comes with the write after it. */
+  beforeNextWrite(step: () => void): void
   /**
    * Runs once the surrounding write is stored, at once outside one; never when the write fails. Whatever goes wrong here
    * is only reported: what is stored is stored, and the other steps have to run.
@@ -34,9 +36,24 @@ export interface Database {
   close(): void
 }
 
+const codeOf = (failure: unknown): string => (failure instanceof Error && 'code' in failure ? String(failure.code) : '')
+
 /** Another program holds the file. */
-export const isBusy = (failure: unknown): boolean =>
-  failure instanceof Error && 'code' in failure && String(failure.code).startsWith('SQLITE_BUSY')
+export const isBusy = (failure: unknown): boolean => codeOf(failure).startsWith('SQLITE_BUSY')
+
+/** The disk is full. The last one comes from a database that is opened there after it was closed by another program. */
+export const isFull = (failure: unknown): boolean =>
+  ['SQLITE_FULL', 'ENOSPC', 'SQLITE_IOERR_SHMSIZE'].includes(codeOf(failure))
+
+/** For what is only noted beside a read: members can read on a full disk, too. */
+export function unlessFull<T>(work: () => T, otherwise: T): T {
+  try {
+    return work()
+  } catch (failure) {
+    if (isFull(failure)) return otherwise
+    throw failure
+  }
+}
 
 const patience = 'busy_timeout = 4000'
 
@@ -57,6 +74,7 @@ export function openDatabase(folder: string): Database {
   }
 
   let waiting: (() => void)[] | null = null
+  let before: (() => void) | null = null
 
   return {
     openedAt: Date.now(),
@@ -68,6 +86,10 @@ export function openDatabase(folder: string): Database {
       return row as T | undefined
     },
     run(sql, ...values) {
+      if (before && !waiting) return this.write(() => this.run(sql, ...values))
+      const step = before
+      before = null
+      step?.()
       const { lastInsertRowid, changes } = prepared(sql).run(values)
       return { id: Number(lastInsertRowid), changes }
     },
@@ -77,6 +99,7 @@ export function openDatabase(folder: string): Database {
       file.exec('BEGIN IMMEDIATE')
       const steps: (() => void)[] = []
       waiting = steps
+      const step = before
       let result
       try {
         result = work()
@@ -84,12 +107,16 @@ export function openDatabase(folder: string): Database {
       } catch (failure) {
         // A full disk has ended it already.
         if (file.inTransaction) file.exec('ROLLBACK')
+        before = step
         throw failure
       } finally {
         waiting = null
       }
       for (const step of steps) step()
       return result
+    },
+    beforeNextWrite(step) {
+      before = step
     },
     afterWrite(step) {
       const guardedStep = guarded('after a write', step)
@@ -122,8 +149,8 @@ function lockFolder(folder: string): Libsql.Database {
 /** Runs the statements that this data folder has not seen yet, subject by subject. */
 export function migrate(db: Database, subjects: Record<string, { migrations?: string[] }>): void {
   db.run('CREATE TABLE IF NOT EXISTS migrations (subject TEXT, number INTEGER, PRIMARY KEY (subject, number))')
-  // A new site counts from 1.
-  if (db.get('SELECT 1 FROM migrations')) skipIds(db)
+  // A new site counts from 1. On a full disk nothing can be written, but the site still has to start for its readers.
+  if (db.get('SELECT 1 FROM migrations')) db.beforeNextWrite(() => skipIds(db))
   for (const [subject, { migrations = [] }] of Object.entries(subjects)) {
     const done = new Set(db.all('SELECT number FROM migrations WHERE subject = ?', subject).map((row) => row.number))
     migrations.forEach((statement, number) => {
@@ -138,13 +165,11 @@ export function migrate(db: Database, subjects: Record<string, { migrations?: st
 
 /** New rows of all tables that never use an id again get higher ones than those of any earlier run. */
 function skipIds(db: Database): void {
-  db.write(() => {
-    const known = db.all('SELECT name, max(seq, ?) AS last FROM sqlite_sequence', db.openedAt)
-    const last = new Map(known.map(({ name, last }) => [name, last]))
-    const counted = db.all(`SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%AUTOINCREMENT%'`)
-    db.run('DELETE FROM sqlite_sequence')
-    for (const { name } of counted) {
-      db.run('INSERT INTO sqlite_sequence VALUES (?, CAST(? AS INTEGER))', name, last.get(name) ?? db.openedAt)
-    }
-  })
+  const known = db.all('SELECT name, max(seq, ?) AS last FROM sqlite_sequence', db.openedAt)
+  const last = new Map(known.map(({ name, last }) => [name, last]))
+  const counted = db.all(`SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%AUTOINCREMENT%'`)
+  db.run('DELETE FROM sqlite_sequence')
+  for (const { name } of counted) {
+    db.run('INSERT INTO sqlite_sequence VALUES (?, CAST(? AS INTEGER))', name, last.get(name) ?? db.openedAt)
+  }
 }

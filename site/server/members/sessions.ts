@@ -5,6 +5,7 @@
 import type { FastifyRequest } from 'fastify'
 import { createHash, randomBytes } from 'node:crypto'
 import { nowSeconds } from '../ground/clock.ts'
+import { unlessFull } from '../ground/database.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 
@@ -61,7 +62,9 @@ export function callerOf({ db }: Pick<Site, 'db'>, { cookies }: Pick<FastifyRequ
   }
   if (!session || session.used_at < now - sessionDays * daySeconds) throw new Refusal('session_expired')
   if (session.ended) throw new Refusal(session.ended, session.ended === putOut ? { message: needsCode } : {})
-  if (session.used_at < now - useSeconds) db.run('UPDATE sessions SET used_at = ? WHERE id = ?', now, session.id)
+  if (session.used_at < now - useSeconds) {
+    unlessFull(() => void db.run('UPDATE sessions SET used_at = ? WHERE id = ?', now, session.id), undefined)
+  }
   return { id: session.member_id, name: session.name, sessionId: session.id, deviceId: session.device_id ?? 0 }
 }
 

@@ -3,9 +3,9 @@
  * stays in the data folder.
  */
 import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { nowSeconds } from '../ground/clock.ts'
+import { madeOnce } from '../ground/data-folder.ts'
 
 export interface PushKeys {
   /** Uncompressed point of 65 bytes, base64url: what a page subscribes with. */
@@ -19,12 +19,7 @@ const tokenSeconds = 12 * 3600
 
 /** `domain`: whom a push service asks when something is wrong with our pushes. */
 export function openPushKeys(dataFolder: string, domain: string): PushKeys {
-  const file = join(dataFolder, 'push.key')
-  if (!existsSync(file)) {
-    const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
-    writeFileSync(file, privateKey.export({ type: 'pkcs8', format: 'pem' }), { mode: 0o600, flush: true })
-  }
-  const key = createPrivateKey(readFileSync(file))
+  const key = createPrivateKey(madeOnce(join(dataFolder, 'push.key'), newKey))
   const { x = '', y = '' } = createPublicKey(key).export({ format: 'jwk' })
   const point = [Buffer.of(4), Buffer.from(x, 'base64url'), Buffer.from(y, 'base64url')]
   const publicKey = Buffer.concat(point).toString('base64url')
@@ -38,5 +33,8 @@ export function openPushKeys(dataFolder: string, domain: string): PushKeys {
     },
   }
 }
+
+const newKey = () =>
+  generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ type: 'pkcs8', format: 'pem' })
 
 const encoded = (part: object): string => Buffer.from(JSON.stringify(part)).toString('base64url')

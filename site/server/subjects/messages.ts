@@ -11,6 +11,7 @@ import {
 import { heldVersion, messagePage } from '../conversations/message-pages.ts'
 import { messageRecords, reactionsOf, seenOf, type MessageRecord } from '../conversations/message-records.ts'
 import { firstUnreadId, markRead, noteReadings, unreadAmong, unreadCount } from '../conversations/read-marks.ts'
+import { unlessFull } from '../ground/database.ts'
 import { flag, int, text } from '../ground/fields.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
@@ -133,7 +134,7 @@ function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Requ
   )
   // A copy for the device's archive is nobody's reading.
   const marksRead = fromClient && flag(fields, 'mark_read') && !isArchive
-  const newlyRead = marksRead ? markRead(site, caller, place) : 0
+  const newlyRead = marksRead ? unlessFull(() => markRead(site, caller, place), 0) : 0
 
   const messages = messageRecords(site, page.rows, { lean: lean || isArchive, reader: caller.id })
   if (isArchive || (lean && isOpening)) addShownMarks(site, messages, place, isOpening ? firstUnread : undefined)
@@ -168,10 +169,11 @@ function currentPlace(site: Site, caller: Caller, fields: Request['fields']): Pl
   const place = placeOf(site, caller, int(fields, 'conversation_id'))
   const { revision } = heldVersion(fields) ?? { revision: 0 }
   if (revision <= place.rev || revision >= site.db.openedAt) return place
-  site.db.write(() => {
+  const renew = () => {
     contentChanged(site, place.id)
     site.hub.announce({ kind: 'state', cid: place.id }, memberIdsOf(site.db, place.id))
-  })
+  }
+  unlessFull(() => site.db.write(renew), undefined)
   return placeOf(site, caller, place.id)
 }
 

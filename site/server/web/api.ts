@@ -4,7 +4,7 @@
  */
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { noteDevice } from '../accounts/devices.ts'
-import { isBusy } from '../ground/database.ts'
+import { isBusy, unlessFull } from '../ground/database.ts'
 import { int } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import { reportFailure } from '../ground/report.ts'
@@ -63,7 +63,10 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     const visible = header('x-kvd-client-visible') === '1'
     // A mere link may describe a device too, with the push token of whoever wrote it.
     const deviceId = fromClient
-      ? noteDevice(site, caller, { fields, userAgent: header('user-agent'), address: request.ip })
+      ? unlessFull(
+          () => noteDevice(site, caller, { fields, userAgent: header('user-agent'), address: request.ip }),
+          caller.deviceId,
+        )
       : caller.deviceId
     if (visible) site.presence.seen(caller.id, String(caller.sessionId), int(fields, '_'))
     return action(site, {
