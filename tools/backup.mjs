@@ -1,6 +1,7 @@
 // `npm run backup` copies the site's data into a dated folder, while members go on writing: backups/ or the one named as
 // argument. `npm run restore -- <copy>` puts such a copy back. Each copy is whole, but takes room only for what is new.
 import {
+  accessSync,
   chownSync,
   constants,
   copyFileSync,
@@ -15,14 +16,17 @@ import {
   statSync,
   utimesSync,
 } from 'node:fs'
-import { join, resolve, sep } from 'node:path'
+import { dirname, join, resolve, sep } from 'node:path'
 import { ensurePackages, root } from './setup.mjs'
 
 ensurePackages()
 const { default: Libsql } = await import('libsql')
 
 const dataFolder = resolve(root, process.env.CHAT_DATA || 'data')
-const now = new Date().toLocaleString('sv-SE').replace(' ', '_').replaceAll(':', '-')
+const nameAt = (time) => new Date(time).toLocaleString('sv-SE').replace(' ', '_').replaceAll(':', '-')
+const now = nameAt(Date.now())
+/** No copy takes so long: what is unfinished after it was ended. */
+const longestCopyMs = 12 * 3_600_000
 /** Of this run of the server, of the disk, and what a restored copy has replaced. */
 const passing = /^(chat\.db.*|server\.lock|temporary|lost\+found|restoring|replaced-.*)$/
 
@@ -44,14 +48,20 @@ function backup(folder) {
   if ((folder + sep).startsWith(dataFolder + sep)) {
     throw new Problem(`A mentés az adatmappával együtt veszne el: ${folder}. Válassz neki másik helyet.`)
   }
-  mkdirSync(folder, { recursive: true })
-  const last = readdirSync(folder)
+  const owner = statSync(dataFolder)
+  makeFolder(folder, owner)
+  const names = readdirSync(folder)
+  for (const name of names) {
+    const isLeft = name.endsWith('-unfinished') && name < nameAt(Date.now() - longestCopyMs)
+    if (isLeft) rmSync(join(folder, name), { recursive: true, force: true })
+  }
+  const last = names
     .filter((name) => /^\d{4}-\d\d-\d\d_[\d-]+$/.test(name))
     .sort()
     .at(-1)
   const copy = join(folder, now)
   const unfinished = `${copy}-unfinished`
-  const options = { owner: statSync(dataFolder), last: last && join(folder, last) }
+  const options = { owner, last: last && join(folder, last) }
   try {
     // Files are there before a message names them, and go after it: so both before and after the database.
     copyFiles(dataFolder, unfinished, options)
@@ -66,25 +76,42 @@ function backup(folder) {
 }
 
 function restore(copy) {
-  if (!copy || !existsSync(join(copy, 'chat.db'))) throw new Problem(`Ez nem mentés: ${copy ?? ''}`)
+  requireCopy(copy)
   mkdirSync(dataFolder, { recursive: true })
   const lock = lockData()
   // Root may have made the folder a moment ago, on a new machine.
   const owner = statSync(statSync(dataFolder).uid === 0 ? copy : dataFolder)
+  for (const path of [dataFolder, join(dataFolder, 'server.lock')]) own(path, owner)
   const [restoring, replaced] = ['restoring', `replaced-${now}`].map((name) => join(dataFolder, name))
   rmSync(restoring, { recursive: true, force: true })
-  copyFiles(copy, restoring, { owner })
-  copyDatabase(join(copy, 'chat.db'), join(restoring, 'chat.db'), { owner })
-  makeFolder(replaced, owner)
+  try {
+    copyFiles(copy, restoring, { owner })
+    copyDatabase(join(copy, 'chat.db'), join(restoring, 'chat.db'), { owner })
+    makeFolder(replaced, owner)
+  } catch (failure) {
+    // The disk may be full: the site could not write any more.
+    rmSync(restoring, { recursive: true, force: true })
+    throw failure
+  }
+  // Whoever wants to end it now gets all of it: half of each would be worse.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => {})
   const stays = /^(server\.lock|lost\+found|restoring|replaced-.*)$/
   for (const name of readdirSync(dataFolder)) {
     if (!stays.test(name)) renameSync(join(dataFolder, name), join(replaced, name))
   }
   for (const name of readdirSync(restoring)) renameSync(join(restoring, name), join(dataFolder, name))
   rmSync(restoring, { recursive: true })
-  for (const path of [dataFolder, join(dataFolder, 'server.lock')]) own(path, owner)
   lock.close()
   console.log(`Visszaállítva: ${dataFolder}\nAmi eddig ott volt, és törölhető: ${replaced}`)
+}
+
+function requireCopy(copy = '') {
+  try {
+    accessSync(`${copy}/chat.db`, constants.R_OK)
+  } catch ({ code }) {
+    const reason = code === 'EACCES' ? 'Ezt a mentést csak a tulajdonosa olvashatja' : 'Ez nem mentés'
+    throw new Problem(`${reason}: ${copy}`)
+  }
 }
 
 /** As the server does it: they must not work on the same folder. */
@@ -114,10 +141,11 @@ function copyDatabase(from, to, { owner }) {
 /** What the last copy has already is shared with it. */
 function copyFiles(from, to, { owner, last }) {
   makeFolder(to, owner)
-  for (const entry of readdirSync(from, { withFileTypes: true })) {
-    if (passing.test(entry.name)) continue
-    const [source, target, before] = [from, to, last ?? to].map((folder) => join(folder, entry.name))
-    if (entry.isDirectory()) copyFiles(source, target, { owner, last: last && before })
+  for (const name of readdirSync(from)) {
+    if (passing.test(name)) continue
+    const [source, target, before] = [from, to, last ?? to].map((folder) => join(folder, name))
+    if (statSync(source, { throwIfNoEntry: false })?.isDirectory())
+      copyFiles(source, target, { owner, last: last && before })
     else copyFile(source, target, { owner, before })
   }
 }
@@ -148,7 +176,9 @@ function shares(path, target) {
 }
 
 function makeFolder(path, owner) {
-  mkdirSync(path, { recursive: true })
+  if (existsSync(path)) return
+  makeFolder(dirname(path), owner)
+  mkdirSync(path)
   own(path, owner)
 }
 

@@ -1,7 +1,7 @@
 /** Copies of the site's data, and the way back to one while members' devices remember more than that. */
 import Libsql from 'libsql'
 import { spawnSync } from 'node:child_process'
-import { chownSync, copyFileSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { chownSync, copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -85,6 +85,7 @@ test('each night gives a copy of its own, which brings everything back', async (
   form.set('file', new Blob(['jegyzet'], { type: 'text/plain' }), 'jegyzet.txt')
   const { message } = await bence.api('send', form)
   expect(run(join(site.dataFolder, 'backups'))).toContain('másik helyet')
+  mkdirSync(join(backups, '2020-01-01_03-15-00-unfinished'))
   expect(run(backups)).toContain(backups)
   await send(bence, cid, 'Második nap')
   // Copies are named after the second.
@@ -111,5 +112,8 @@ test.runIf(process.getuid?.() === 0)('what root brings back to a new machine bel
   expect(backup(dataFolder, '--restore', copy)).toContain(dataFolder)
   const owners = ['', ...readdirSync(dataFolder)].map((name) => [name, statSync(join(dataFolder, name)).uid])
   expect(owners).toEqual(owners.map(([name]) => [name, siteUser]))
+  const [disk, copies] = [join(folder, 'disk'), join(folder, 'disk/copies')]
+  backup(dataFolder, copies)
+  expect([disk, copies].map((path) => statSync(path).uid)).toEqual([siteUser, siteUser])
   rmSync(folder, { recursive: true })
 })
