@@ -2,9 +2,7 @@
 import * as esbuild from 'esbuild'
 import { createHash } from 'node:crypto'
 import {
-  accessSync,
   chmodSync,
-  constants,
   cpSync,
   existsSync,
   mkdirSync,
@@ -18,7 +16,7 @@ import {
 } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { root } from './setup.mjs'
+import { requireWriting, root } from './setup.mjs'
 
 /** The newest build that is whole. */
 export const finished = join(root, 'build')
@@ -237,18 +235,10 @@ export async function build() {
   process.off('exit', clear)
 }
 
-/** Whoever starts the site as it was built needs no right to write here. */
 export async function ensureBuild() {
   const builtOf = join(finished, sourcesFile)
   if (existsSync(builtOf) && readFileSync(builtOf, 'utf8') === sourcesHash()) return
-  try {
-    accessSync(root, constants.W_OK)
-  } catch {
-    console.error(
-      `The chat has changed, and may not write here. Run this as the owner of ${root}: node tools/build.mjs`,
-    )
-    process.exit(1)
-  }
+  requireWriting('node tools/build.mjs')
   await build()
 }
 

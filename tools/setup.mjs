@@ -1,6 +1,7 @@
 // What a fresh clone lacks: the packages, and for the tests a browser. Plain JavaScript, since nothing is installed yet.
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -11,13 +12,34 @@ export function ensurePackages() {
   ensureNode()
   const installed = join(root, 'node_modules/.package-lock.json')
   if (existsSync(installed) && sameVersions(installed, join(root, 'package-lock.json'))) return
+  requireWriting('npm ci')
   console.log('Installing packages …')
+  // Users that only run a service have no home, where npm would keep what it loads: it would remove all and then fail.
+  const cache = mayWrite(homedir()) ? '' : mkdtempSync(join(tmpdir(), 'chat-packages-'))
   const npm = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32',
+    env: { ...process.env, ...(cache && { npm_config_cache: cache }) },
   })
+  if (cache) rmSync(cache, { recursive: true, force: true })
   if (npm.status !== 0) process.exit(npm.status ?? 1)
+}
+
+/** Whoever starts the site as it was installed and built needs no right to write here. */
+export function requireWriting(command) {
+  if (mayWrite(root)) return
+  console.error(`The chat has changed, and may not write here. Run this as the owner of ${root}: ${command}`)
+  process.exit(1)
+}
+
+function mayWrite(folder) {
+  try {
+    accessSync(folder, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Some packages are modules that are loaded as if they were none: older releases install them, and fail with them. */
