@@ -16,7 +16,8 @@ let owner: SignedIn
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'chat-mail-'))
   mailProgram = join(folder, 'mail')
-  writeFileSync(mailProgram, `#!/bin/sh\ncat > "${folder}/$3"\n`, { mode: 0o755 })
+  const refuse = '[ "$3" = nobody@pelda.hu ] && echo "Unknown host" >&2 && exit 68'
+  writeFileSync(mailProgram, `#!/bin/sh\n${refuse}\ncat > "${folder}/$3"\n`, { mode: 0o755 })
   service = await startPushService()
   site = await startSite({
     members: ['Halvo', 'Anna', 'Bence', 'Réka', 'Éva', 'Zolk'],
@@ -152,8 +153,15 @@ test('a code lets a member in once, to choose a password', async () => {
 
 test('a code that nobody could be sent is handed over, and guessing ends it', async () => {
   const issue = () =>
-    owner.api('halvo_member_access_issue', { target_member: 'Réka', temporary_code: '55555', send_push: 1 })
+    owner.api('halvo_member_access_issue', {
+      target_member: 'Réka',
+      temporary_code: '55555',
+      send_push: 1,
+      send_email: 1,
+      email: 'nobody@pelda.hu',
+    })
   expect(await issue()).toMatchObject({ sent_push: 0, sent_email: 0, manual_code: '55555' })
+  expect(site.output()).toContain('ended with 68: Unknown host')
   for (let code = 10_000; code < 10_009; code++) await enter('Réka', String(code))
   expect((await enter('Réka', '55555'))[0]).toBe(200)
   await enter('Réka', '10009')

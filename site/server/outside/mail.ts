@@ -33,11 +33,18 @@ export function sendMail({ settings }: Pick<Site, 'settings'>, { to, subject, te
       resolve(false)
     }
     const program = spawn(settings.mailProgram, ['-i', '--', to], {
-      stdio: ['pipe', 'ignore', 'ignore'],
+      stdio: ['pipe', 'ignore', 'pipe'],
       timeout: patienceMs,
     })
+    let said = ''
+    program.stderr.on('data', (words) => (said = (said + words).slice(0, 300)))
     program.on('error', fail)
-    program.on('close', (code) => (code === 0 ? resolve(true) : fail(new Error(`The mail program ended with ${code}`))))
+    // Some go on in the background, and keep what they speak through.
+    program.on('exit', (code) => code === 0 && resolve(true))
+    program.on('close', (code) => {
+      // The first line says what is wrong; after it some give the mail back, with its code.
+      if (code !== 0) fail(`The mail program ended with ${code}: ${said.trim().split('\n', 1).join()}`)
+    })
     // One that ends early says so by its code.
     program.stdin.on('error', () => {})
     program.stdin.end(mail.join('\n'))
