@@ -33,10 +33,16 @@ afterAll(async () => {
 })
 
 /** Posts the login form. Answers its status and the page. */
-async function enter(name: string, password: string, newPassword = '', cookie = ''): Promise<[number, string]> {
+async function enter(
+  name: string,
+  password: string,
+  newPassword = '',
+  cookie = '',
+  address = '10.0.0.1',
+): Promise<[number, string]> {
   const answer = await fetch(`${site.address}/chat/`, {
     method: 'POST',
-    headers: { Origin: site.address, Cookie: cookie },
+    headers: { Origin: site.address, Cookie: cookie, 'X-Forwarded-For': address },
     body: new URLSearchParams({ name, password, ...(newPassword && { new_password: newPassword }) }),
     redirect: 'manual',
   })
@@ -151,7 +157,7 @@ test('a code lets a member in once, to choose a password', async () => {
   for (const secret of ['01234', 'hosszabb']) expect(site.output()).not.toContain(secret)
 })
 
-test('a code that nobody could be sent is handed over, and guessing ends it', async () => {
+test('a code that nobody could be sent is handed over, and guessing ends it only for the guesser', async () => {
   const issue = () =>
     owner.api('halvo_member_access_issue', {
       target_member: 'Réka',
@@ -165,9 +171,7 @@ test('a code that nobody could be sent is handed over, and guessing ends it', as
   for (let code = 10_000; code < 10_009; code++) await enter('Réka', String(code))
   expect((await enter('Réka', '55555'))[0]).toBe(200)
   await enter('Réka', '10009')
-  expect((await owner.api('halvo_member_access_overview')).members).toContainEqual(
-    expect.objectContaining({ name: 'Réka', temporary_active: 0 }),
-  )
+  expect((await enter('Réka', '55555', '', '', '10.0.0.2'))[0]).toBe(200)
 })
 
 test('who is sent away is told so, and the core accounts stay', async () => {

@@ -50,10 +50,19 @@ test('a wrong name and a wrong password look the same', async () => {
   expect(pages[0]!.replaceAll('Anna', 'X')).toBe(pages[1]!.replaceAll('Senki', 'X'))
 })
 
+/** Some at once, so that none of them can slip through while another is being checked. Answers their statuses. */
+async function guess(count: number, addressOf: (i: number) => string): Promise<number[]> {
+  const statuses: number[] = []
+  while (statuses.length < count) {
+    const next = Array.from({ length: Math.min(4, count - statuses.length) }, (_, i) => statuses.length + i)
+    const tries = await Promise.all(next.map((i) => login('Bence', `talán${i}`, addressOf(i))))
+    statuses.push(...tries.map(({ status }) => status))
+  }
+  return statuses
+}
+
 test('guessing pauses the one who guesses and nobody else', async () => {
-  // All at once, so that none of them can slip through while another is being checked.
-  const tries = await Promise.all(Array.from({ length: 14 }, (_, i) => login('Bence', `talán${i}`, '10.0.0.66')))
-  const statuses = tries.map(({ status }) => status)
+  const statuses = await guess(14, () => '10.0.0.66')
   expect(statuses.filter((status) => status === 401)).toHaveLength(10)
   expect(statuses.filter((status) => status === 429)).toHaveLength(4)
   expect((await login('Bence', 'titok', '10.0.0.66')).status).toBe(429)
@@ -63,9 +72,30 @@ test('guessing pauses the one who guesses and nobody else', async () => {
 
 test('guessing from ever new addresses of one connection is paused too', async () => {
   const from = (i: number) => (i % 2 ? `2001:db8:0:7:${i}::1` : `2001:db8::7:0:0:${i}:1`)
-  const tries = await Promise.all(Array.from({ length: 14 }, (_, i) => login('Bence', `talán${i}`, from(i))))
-  expect(tries.filter(({ status }) => status === 429)).toHaveLength(4)
+  expect((await guess(14, from)).filter((status) => status === 429)).toHaveLength(4)
   expect((await login('Bence', 'titok', '2001:db8:0:8::1')).status).toBe(303)
+})
+
+test('a flood of passwords from many networks keeps no member out', async () => {
+  const anna = await site.signIn('Anna')
+  const hex = (i: number) => i.toString(16)
+  const networks = [
+    (i: number) => `2001:db8:9:${hex(i)}::1`,
+    (i: number) => `2001:db8:a:${hex(i)}::1`,
+    () => '10.0.0.99',
+  ]
+  const flooding = new AbortController()
+  const flood = Array.from({ length: 300 }, async (_, i) => {
+    const statuses: number[] = []
+    while (!flooding.signal.aborted) statuses.push((await login(`Senki${i}`, 'talán', networks[i % 3]!(i))).status)
+    return statuses
+  })
+  expect((await login('Bence', 'titok', '10.0.0.3')).status).toBe(303)
+  expect(await anna.api('state')).toMatchObject({ ok: true })
+  flooding.abort()
+  const statuses = (await Promise.all(flood)).flat()
+  // So many wait for their turn, and few have had it.
+  expect(statuses.filter((status) => status === 429).length).toBeGreaterThan(200)
 })
 
 test('the login page wins over a valid session, which lives on', async () => {

@@ -1,14 +1,15 @@
 /**
  * Name and password become a session. Wrong tries are counted for each account and address together, so that nobody
- * can lock another member out, and for each address, so that nobody can try one password on all accounts.
+ * can lock another member out, and for each network, so that nobody can try one password on all accounts.
  */
-import { isIP } from 'node:net'
+import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import { nameKey } from '../members/members.ts'
 import { hashPassword, isPassword, longestPassword } from '../members/passwords.ts'
 import { endSessions, needsCode, openSession, sessionsOf } from '../members/sessions.ts'
 import { isAccessCode, spendAccessCode } from './access-codes.ts'
 import { isPutOut, letBackIn } from './devices.ts'
+import { networksOf } from './networks.ts'
 
 /** `code`: the right one for the time being, which opens the chat together with an own password. */
 type LoginResult = { token: string } | { message: string; pauseSeconds?: number; code?: string }
@@ -29,7 +30,10 @@ interface Entry {
 
 const windowMs = 60_000
 const triesForAccount = 10
-const triesForAddress = 50
+/** Of the smallest network of an address; the larger ones have twice as many, and so on. */
+const triesForNetwork = 50
+/** Some seconds later others will have had their turn. */
+const busySeconds = 5
 
 const shortestPassword = 6
 const wrongEntry = 'Hibás azonosító vagy jelszó.'
@@ -49,14 +53,29 @@ export function createLogin(site: Site): Login {
     }
   }
 
+  /** Answers how to take it back. */
+  function countTry(keys: string[]): () => void {
+    const at = Date.now()
+    for (const key of keys) wrongTries.set(key, [...(wrongTries.get(key) ?? []), at])
+    return () => {
+      for (const key of keys) {
+        const times = wrongTries.get(key) ?? []
+        const own = times.indexOf(at)
+        wrongTries.set(
+          key,
+          times.filter((_, index) => index !== own),
+        )
+      }
+    }
+  }
+
   return {
     async try(entry) {
-      const { name, password, address } = entry
       forgetOldTries()
-      const network = networkOf(address)
+      const networks = networksOf(entry.address)
       const limits = [
-        { key: `${network} ${nameKey(name)}`, tries: triesForAccount },
-        { key: network, tries: triesForAddress },
+        { key: `${networks[0]} ${nameKey(entry.name)}`, tries: triesForAccount },
+        ...networks.map((key, at) => ({ key, tries: triesForNetwork * (at + 1) })),
       ]
       const pausedUntil = Math.max(
         ...limits.map(({ key, tries }) => (wrongTries.get(key)?.at(-tries) ?? -Infinity) + windowMs),
@@ -67,43 +86,45 @@ export function createLogin(site: Site): Login {
       }
 
       // Counted before the slow comparison, else many tries at once would all come through.
-      const at = Date.now()
-      for (const { key } of limits) wrongTries.set(key, [...(wrongTries.get(key) ?? []), at])
-      const member = site.db.get('SELECT id, password FROM members WHERE name_key = ?', nameKey(name))
-      const isRight = await isPassword(password, member?.password ?? (await nobody))
-      const code = password.trim()
-      const hasCode = !isRight && member !== undefined && isAccessCode(site, member.id, code)
-      if (!member || !(isRight || hasCode)) return { message: wrongEntry }
-
-      for (const { key } of limits) {
-        const times = wrongTries.get(key) ?? []
-        const own = times.indexOf(at)
-        wrongTries.set(
-          key,
-          times.filter((_, index) => index !== own),
-        )
+      const takeBack = countTry(limits.map(({ key }) => key))
+      try {
+        const result = await enter(site, entry, networks.at(-1)!, await nobody)
+        if (result) takeBack()
+        return result ?? { message: wrongEntry }
+      } catch (failure) {
+        takeBack()
+        if (!(failure instanceof Refusal)) throw failure
+        return { message: 'Most túl sokan próbálnak belépni. Várj egy kicsit.', pauseSeconds: busySeconds }
       }
-      if (hasCode) return enterByCode(site, member.id, code, entry)
-      return isPutOut(site, member.id, entry.cookies) ? { message: needsCode } : { token: openSession(site, member.id) }
     },
   }
 }
 
-/** Whoever has an address of the newer kind has all those that begin with the same four groups. */
-function networkOf(address: string): string {
-  if (isIP(address) !== 6 || address.includes('.')) return address
-  const [head = [], tail = []] = address.split('::').map((part) => part.split(':').filter(Boolean))
-  const zeros = Array<string>(8 - head.length - tail.length).fill('0')
-  return [...head, ...zeros, ...tail].slice(0, 4).join(':')
+/** Null for a wrong password. `nobody`: the hash of whoever isn't there. */
+async function enter(site: Site, entry: Entry, network: string, nobody: string): Promise<LoginResult | null> {
+  const { name, password, cookies } = entry
+  const member = site.db.get('SELECT id, password FROM members WHERE name_key = ?', nameKey(name))
+  const isRight = await isPassword(password, member?.password ?? nobody, network)
+  if (!member) return null
+  if (isRight)
+    return isPutOut(site, member.id, cookies) ? { message: needsCode } : { token: openSession(site, member.id) }
+  const code = password.trim()
+  return isAccessCode(site, member.id, code, network) ? enterByCode(site, member.id, code, entry, network) : null
 }
 
 /** Whoever has the old password may have come in with it meanwhile, and goes. */
-async function enterByCode(site: Site, memberId: number, code: string, entry: Entry): Promise<LoginResult> {
+async function enterByCode(
+  site: Site,
+  memberId: number,
+  code: string,
+  entry: Entry,
+  network: string,
+): Promise<LoginResult> {
   const { ownPassword: password, cookies } = entry
   if (!password) return { message: '', code }
   if (password.length < shortestPassword) return { message: 'Az új jelszó legyen legalább 6 karakter.', code }
   if (password.length > longestPassword) return { message: 'Az új jelszó túl hosszú.', code }
-  const hash = await hashPassword(password)
+  const hash = await hashPassword(password, network)
   return site.db.write(() => {
     if (!spendAccessCode(site, memberId, code)) return { message: wrongEntry }
     site.db.run('UPDATE members SET password = ? WHERE id = ?', hash, memberId)

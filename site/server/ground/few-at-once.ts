@@ -16,6 +16,7 @@ interface Limits {
 interface Piece {
   who: number | string
   begin(): void
+  refuse(): void
 }
 
 /** Runs `work` when its turn comes. Fails when nobody else may wait, and when the signal ends it first. */
@@ -35,17 +36,30 @@ export function fewAtOnce({ atOnce, ofOne, waitingOfOne, waiting: mostWaiting }:
     next.begin()
   }
 
+  /** Whoever has most there gives way, or a few could keep out all others by waiting. */
+  function makeRoom(): void {
+    const counts = new Map<Piece['who'], number>()
+    for (const { who } of waiting) counts.set(who, (counts.get(who) ?? 0) + 1)
+    const most = Math.max(...counts.values())
+    const last = [...waiting].findLast(({ who }) => counts.get(who) === most)
+    last?.refuse()
+  }
+
   return async (who, work, signal) => {
     signal?.throwIfAborted()
-    const piece = { who, begin: () => {} }
+    const piece = { who, begin: () => {}, refuse: () => {} }
     try {
       await new Promise<void>((resolve, reject) => {
         piece.begin = resolve
+        piece.refuse = () => {
+          waiting.delete(piece)
+          reject(new Refusal('db_busy'))
+        }
         signal?.addEventListener('abort', () => reject(signal.reason as Error), { once: true })
         waiting.add(piece)
         beginNext()
-        const isTooMuch = waiting.size > mostWaiting || countOf(waiting, who) > waitingOfOne
-        if (waiting.has(piece) && isTooMuch) reject(new Refusal('db_busy'))
+        if (waiting.has(piece) && countOf(waiting, who) > waitingOfOne) piece.refuse()
+        if (waiting.size > mostWaiting) makeRoom()
       })
       return await work()
     } finally {

@@ -5,7 +5,7 @@ import { Refusal } from '../ground/refusal.ts'
 import { WrongSetting } from '../ground/settings.ts'
 import type { Site } from '../ground/site.ts'
 import { bareLookOf } from './name-look.ts'
-import { hashPassword } from './passwords.ts'
+import { hashPasswords } from './passwords.ts'
 
 /** Where members' pictures are. */
 export const avatarAddress = '/chat/pelorix_avatars/'
@@ -188,7 +188,7 @@ export function befriend(db: Database, memberId: number, others: Iterable<number
 /** Makes the accounts that the settings name and that are missing. There is no other way to come: all are friends. */
 export async function ensureMembers(db: Database, members: { name: string; password: string }[]): Promise<void> {
   const missing = members.filter(({ name }) => !memberIdByName(db, name))
-  const hashes = await Promise.all(missing.map(({ password }) => hashPassword(password)))
+  const hashes = await hashPasswords(missing.map(({ password }) => password))
   db.write(() => {
     missing.forEach(({ name }, index) => {
       const others = allMembers(db).map(({ id }) => id)

@@ -39,6 +39,13 @@ export const owner: Subject = {
     `ALTER TABLE devices ADD COLUMN country TEXT NOT NULL DEFAULT ''`,
     // The owner has signed it out: it comes back only with a code.
     'ALTER TABLE devices ADD COLUMN put_out INTEGER NOT NULL DEFAULT 0',
+    // From where wrong codes came, as long as the right one is valid.
+    `CREATE TABLE access_code_networks (
+      member_id INTEGER NOT NULL REFERENCES access_codes ON DELETE CASCADE,
+      network TEXT NOT NULL,
+      wrong_tries INTEGER NOT NULL,
+      PRIMARY KEY (member_id, network)
+    ) WITHOUT ROWID`,
   ],
 
   actions: {
