@@ -37,10 +37,16 @@ test('a group learns its new name from an account that nobody meets anywhere els
     ok: false,
   })
   const roomName = 'Weboldal értesítések'
-  const lookalikes = [roomName.normalize('NFD'), 'Weboldal\u200b értesitések', 'Wеbоldal értesítések 🔔']
+  const lookalikes = [
+    roomName.normalize('NFD'),
+    'Weboldal\u200b értesitések',
+    'Wеbоldal értesítések 🔔',
+    'Weboldal értesítéseᴋ',
+  ]
   for (const name of ['', ' \n', '\u200b', 'x'.repeat(61), roomName, ...lookalikes]) {
     expect(await rename(name), name).toMatchObject({ ok: false, err: 'bad_name' })
   }
+  expect(await rename('Nyári út: Ελλάδα – Србија')).toMatchObject({ ok: true })
 })
 
 test('a nickname is for the one who gives it, until the peer gets their own name back', async () => {

@@ -1,4 +1,5 @@
 /** What members may make of themselves, and what is left of them when they go. */
+import Libsql from 'libsql'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -23,9 +24,12 @@ test('a member changes how they are shown, and nobody passes for another', async
     [{ name: 'Pelorix' }, 'display_name_taken'],
     [{ name: '\u3164\u200b\u2800' }, 'bad_display_name'],
     [{ name: 'Bеncе with Cyrillic letters' }, 'bad_display_name'],
-    ...['HALVO', 'HaIvo', 'Hálvo ✔', 'Наӏѵо', 'Weboldal'].map((name): [Record<string, unknown>, string] => [
+    ...['HALVO', 'HaIvo', 'Hálvo ✔', 'Halvo ℹ️', 'Hałvø', 'Наӏѵо', 'ꓧꓮꓡꓦꓳ', '𝐇𝐚𝐥𝐯𝐨', 'Weboldal'].map(
+      (name): [Record<string, unknown>, string] => [{ name }, 'display_name_taken'],
+    ),
+    ...['Halvᴏ', 'Halvօ', '𝐇𝐚𝐥𝐯օ', 'Halv౦'].map((name): [Record<string, unknown>, string] => [
       { name },
-      'display_name_taken',
+      'bad_display_name',
     ]),
     [{ name: 'Anna', email: 'anna@pelda' }, 'bad_email'],
     [{ name: 'Anna', email: 'bence,anna@pelda.hu' }, 'bad_email'],
@@ -33,6 +37,15 @@ test('a member changes how they are shown, and nobody passes for another', async
   ]
   for (const [fields, err] of refusals)
     expect(await save(fields), JSON.stringify(fields)).toMatchObject({ ok: false, err })
+
+  for (const name of ['Őrsi Łucja Səbinə', 'Олексій ™️', 'Ελένη 2', '田中ユーコ', '𝓐𝓷𝓷𝓪 🇭🇺']) {
+    expect(await save({ name }), name).toMatchObject({ ok: true })
+  }
+  // Names from before keep, however they look.
+  const db = new Libsql(join(site.dataFolder, 'chat.db'))
+  db.exec(`UPDATE members SET display_name = 'Halvᴏ  A' WHERE name = 'Anna'`)
+  db.close()
+  expect(await save({ name: 'Halvᴏ A', color: 'teal' })).toMatchObject({ ok: true, renamed: 0 })
 
   // An address that is not sent stays, an empty one is taken away.
   await save({ name: 'Annácska 🌻' })

@@ -16,6 +16,7 @@ test.each([
   [{ CHAT_DOMAIN: 'https://pelda.hu' }, 'A CHAT_DOMAIN az oldal címe'],
   [{ CHAT_MEMBERS: 'Anna:titok,anna:jelszo' }, '"anna" kétszer szerepel'],
   [{ CHAT_MEMBERS: 'Anna' }, 'A CHAT_MEMBERS alakja'],
+  [{ CHAT_MEMBERS: 'Bеnce:titok' }, 'nem lehet tag neve'],
 ])('a setting that can not be right ends in one line: %o', async (env, line) => {
   writeFileSync(file, '')
   const failure = await startSite({ env }).catch((problem: Error) => problem.message)

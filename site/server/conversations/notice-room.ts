@@ -4,12 +4,12 @@
  */
 import { nowSeconds } from '../ground/clock.ts'
 import type { Database } from '../ground/database.ts'
-import { bareLookOf } from '../members/name-look.ts'
+import { passesFor } from '../members/name-look.ts'
 
 /** Clients know the room by its name, which no other conversation may have, nor one that looks like it. */
 const roomName = 'Weboldal értesítések'
 
-export const isRoomName = (name: string): boolean => bareLookOf(name) === bareLookOf(roomName)
+export const isRoomName = (name: string): boolean => passesFor(name, [roomName])
 
 export function openNoticeRoom(db: Database): number {
   const known = db.get(`SELECT id FROM conversations WHERE type = 'common'`)

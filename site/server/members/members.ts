@@ -4,7 +4,7 @@ import type { Database } from '../ground/database.ts'
 import { Refusal } from '../ground/refusal.ts'
 import { WrongSetting } from '../ground/settings.ts'
 import type { Site } from '../ground/site.ts'
-import { bareLookOf } from './name-look.ts'
+import { mixesAlphabets, passesFor } from './name-look.ts'
 import { hashPasswords } from './passwords.ts'
 
 /** Where members' pictures are. */
@@ -129,9 +129,9 @@ interface NewMember {
 }
 
 /** Names under which the site itself speaks. */
-const siteNames = ['Pelorix', 'Weboldal', 'Weboldal értesítések'].map(bareLookOf)
+const siteNames = ['Pelorix', 'Weboldal', 'Weboldal értesítések']
 /** What all texts call whoever runs the site. */
-const ownersName = bareLookOf('Halvo')
+const ownersName = 'Halvo'
 
 let ownerKey = ''
 
@@ -152,13 +152,13 @@ export const ownerId = (db: Database): number => memberIdByName(db, ownerKey)
 
 /** The account may not show itself under this name. */
 export function isReservedFor(account: string, name: string): boolean {
-  const look = bareLookOf(name)
-  return siteNames.includes(look) || /^system:/i.test(name) || (look === ownersName && !isOwner(account))
+  return /^system:/i.test(name) || passesFor(name, isOwner(account) ? siteNames : [...siteNames, ownersName])
 }
 
 /** Answers the new member's id. */
 export function createMember(db: Database, { name, passwordHash, avatar = '' }: NewMember): number {
-  if (!nameKey(name) || isReservedFor(name, name)) throw new WrongSetting(`"${name}" nem lehet tag neve`)
+  if (!nameKey(name) || mixesAlphabets(name) || isReservedFor(name, name))
+    throw new WrongSetting(`"${name}" nem lehet tag neve`)
   if (memberIdByName(db, name)) throw new WrongSetting(`"${name}" kétszer szerepel a tagok között`)
   return db.run(
     'INSERT INTO members (name, name_key, password, display_name, avatar, created_at) VALUES (?, ?, ?, ?, ?, ?)',

@@ -40,7 +40,7 @@ function save({ db, hub }: Site, { caller, fields }: Request): Answer {
   }
   const before = db.get('SELECT display_name, email, bubble_color FROM members WHERE id = ?', caller.id)!
   const name = oneLine(text(fields, 'name', 200), 200)
-  const isRenamed = name !== before.display_name
+  const isRenamed = name !== oneLine(before.display_name, 200)
   if (isRenamed) requireName(db, caller, name)
   const email = Object.hasOwn(fields, 'email') ? text(fields, 'email').trim() : before.email
   if (email !== before.email && !isAddress(email)) throw new Refusal('bad_email')
