@@ -19,7 +19,8 @@ import {
 import { dirname, join, resolve, sep } from 'node:path'
 import { ensurePackages, root } from './setup.mjs'
 
-ensurePackages()
+// After an upgrade they are for the site to install: it could not replace those of root the next time.
+if (!existsSync(join(root, 'node_modules/libsql'))) ensurePackages()
 const { default: Libsql } = await import('libsql')
 
 const dataFolder = resolve(root, process.env.CHAT_DATA || 'data')
