@@ -15,7 +15,7 @@ mkdirSync(disk)
 const hasDisk = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=12m', 'tmpfs', disk]).status === 0
 
 afterAll(() => {
-  if (hasDisk) spawnSync('umount', [disk])
+  if (hasDisk) spawnSync('umount', ['-l', disk])
   rmSync(folder, { recursive: true })
 })
 

@@ -76,44 +76,48 @@ export function openDatabase(folder: string): Database {
   let waiting: (() => void)[] | null = null
   let before: (() => void) | null = null
 
+  function write<T>(work: () => T): T {
+    if (waiting) return work()
+    // Fails when another program holds the file: then nothing has begun.
+    file.exec('BEGIN IMMEDIATE')
+    const steps: (() => void)[] = []
+    waiting = steps
+    const first = before
+    let result
+    try {
+      result = work()
+      file.exec('COMMIT')
+    } catch (failure) {
+      // A full disk has ended it already.
+      if (file.inTransaction) file.exec('ROLLBACK')
+      before = first
+      throw failure
+    } finally {
+      waiting = null
+    }
+    for (const step of steps) step()
+    return result
+  }
+
+  function run(sql: string, ...values: Value[]): { id: number; changes: number } {
+    if (before && !waiting) return write(() => run(sql, ...values))
+    const first = before
+    before = null
+    first?.()
+    const { lastInsertRowid, changes } = prepared(sql).run(values)
+    return { id: Number(lastInsertRowid), changes }
+  }
+
   return {
     openedAt: Date.now(),
+    run,
+    write,
     all: <T>(sql: string, ...values: Value[]) => prepared(sql).all(values) as T[],
     get<T>(sql: string, ...values: Value[]) {
       const row = prepared(sql).get(values) as Row | undefined
       // The driver's own note on how long it took.
       if (row) delete row._metadata
       return row as T | undefined
-    },
-    run(sql, ...values) {
-      if (before && !waiting) return this.write(() => this.run(sql, ...values))
-      const step = before
-      before = null
-      step?.()
-      const { lastInsertRowid, changes } = prepared(sql).run(values)
-      return { id: Number(lastInsertRowid), changes }
-    },
-    write(work) {
-      if (waiting) return work()
-      // Fails when another program holds the file: then nothing has begun.
-      file.exec('BEGIN IMMEDIATE')
-      const steps: (() => void)[] = []
-      waiting = steps
-      const step = before
-      let result
-      try {
-        result = work()
-        file.exec('COMMIT')
-      } catch (failure) {
-        // A full disk has ended it already.
-        if (file.inTransaction) file.exec('ROLLBACK')
-        before = step
-        throw failure
-      } finally {
-        waiting = null
-      }
-      for (const step of steps) step()
-      return result
     },
     beforeNextWrite(step) {
       before = step
@@ -165,11 +169,10 @@ export function migrate(db: Database, subjects: Record<string, { migrations?: st
 
 /** New rows of all tables that never use an id again get higher ones than those of any earlier run. */
 function skipIds(db: Database): void {
-  const known = db.all('SELECT name, max(seq, ?) AS last FROM sqlite_sequence', db.openedAt)
-  const last = new Map(known.map(({ name, last }) => [name, last]))
-  const counted = db.all(`SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%AUTOINCREMENT%'`)
-  db.run('DELETE FROM sqlite_sequence')
-  for (const { name } of counted) {
-    db.run('INSERT INTO sqlite_sequence VALUES (?, CAST(? AS INTEGER))', name, last.get(name) ?? db.openedAt)
-  }
+  db.run('UPDATE sqlite_sequence SET seq = max(seq, CAST(? AS INTEGER))', db.openedAt)
+  db.run(
+    `INSERT INTO sqlite_sequence SELECT name, CAST(? AS INTEGER) FROM sqlite_schema
+     WHERE type = 'table' AND sql LIKE '%AUTOINCREMENT%' AND name NOT IN (SELECT name FROM sqlite_sequence)`,
+    db.openedAt,
+  )
 }
