@@ -38,6 +38,7 @@ import { followRealtime } from './core/wire/realtime-socket.ts'
 import { onSessionEnd } from './core/wire/session-end.ts'
 import { onAnswer } from './core/wire/transport.ts'
 import { renderHome } from './home/chat-list.ts'
+import { leaveBackToHistory } from './home/frame/enter-home.ts'
 import { kvdChatFriendOpenFromLink } from './home/friend-link.ts'
 import { kvdChatHomeSelect } from './home/home-shell.ts'
 import { kvdChatFriendSync } from './home/leaving.ts'
@@ -98,6 +99,7 @@ export function connectRooms(): void {
   onNewIntent(closeEditModal)
   onNewIntent(clearReply)
   onNewIntent(endLayers)
+  onNewIntent(leaveBackToHistory)
   onOpeningScroll(resizeComposer)
   onGiftsChanged(updateMobileSendIcon)
   onGiftsChanged(() => whenIdle(() => isLaidOut(page.menuPanel) && kvdQxUpdateMenuScope(), 1000))

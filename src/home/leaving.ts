@@ -8,7 +8,12 @@ import { kvdQxCancelReactionKeyboardHoldV553 } from '../composer/box/keyboard-ta
 import { composerInput } from '../composer/box/rich-input.ts'
 import { stopTypingNow } from '../composer/box/typing-signal.ts'
 import { kvdQxSyncBlockedComposer } from '../conversation/frame/composer-lock.ts'
-import { chatHistoryState, historyLock, kvdQxTurnedBackHome } from '../conversation/opening/browser-history.ts'
+import {
+  chatHistoryState,
+  historyLock,
+  installBrowserHistory,
+  kvdQxTurnedBackHome,
+} from '../conversation/opening/browser-history.ts'
 import { markReadOnLeaving } from '../conversation/reading/read-marks.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
@@ -30,6 +35,7 @@ import { noteLastWords } from './last-words.ts'
 
 export function installLeaving(): void {
   kvdQxBindThreadSwipeBack(kvdQxReturnToChatList)
+  installBrowserHistory()
   window.addEventListener('popstate', ({ state }) => followHistory(state))
   page.back?.addEventListener('click', kvdQxReturnToChatList)
 }

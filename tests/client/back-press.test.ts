@@ -1,11 +1,16 @@
 /** Back on a phone closes what covers the conversation, and leaves the conversation open. */
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { installMessageOverlay, openOverlay } from '../../src/actions/message-overlay.ts'
 import { installHeaderMenu, kvdQxOpenHeaderThreadMenu } from '../../src/conversation/frame/header-menu.ts'
 import { chat } from '../../src/core/chat.ts'
+import { wait } from '../../src/core/clock.ts'
+import { watchBackPresses } from '../../src/core/layers/back-press.ts'
 import { kvdConfirm } from '../../src/core/layers/dialogs.ts'
+import { homeFolder } from '../../src/core/model/home-folder.ts'
 import { $ } from '../../src/core/page.ts'
 import { installGroupDialog, openGroup } from '../../src/home/beginning/group-dialog.ts'
+import { renderHome } from '../../src/home/chat-list.ts'
+import { leaveBackToHistory } from '../../src/home/frame/enter-home.ts'
 import { installMainMenu, setMenu } from '../../src/home/menu-button.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { message, privateWith, sampleState, startPage } from './fixtures.ts'
@@ -23,11 +28,20 @@ class Watcher {
   }
 }
 
-function pressBack(): void {
-  const top = [...watchers].at(-1)!
-  watchers.delete(top)
-  top.onclose?.()
+/** Of layers that nobody has pressed on, the browser ends several at once, the last one first. */
+async function pressBack(count = 1): Promise<void> {
+  for (const watcher of [...watchers].slice(-count).toReversed()) {
+    watchers.delete(watcher)
+    watcher.onclose?.()
+  }
+  await wait(0)
 }
+
+beforeEach(() => {
+  vi.stubGlobal('CloseWatcher', Watcher)
+  startPage()
+  connectRooms()
+})
 
 test.each([
   ['the menu of a message', 'kvdPelorixMsgOverlay', () => openOverlay(addMsg(message(1))!, message(1))],
@@ -36,9 +50,6 @@ test.each([
   ['a new group', 'kvdQxGroupModal', () => openGroup()],
   ['a question', 'kvdPelorixDialogOverlay', () => void kvdConfirm('Biztos?')],
 ])('%s', async (_name, id, open) => {
-  vi.stubGlobal('CloseWatcher', Watcher)
-  startPage()
-  connectRooms()
   for (const install of [installMessageOverlay, installHeaderMenu, installMainMenu, installGroupDialog]) install()
   chat.state = sampleState({ conversations: [privateWith('Bence', 1)] })
   Object.assign(chat, { current: 1, currentConv: chat.state.conversations[0] })
@@ -47,6 +58,38 @@ test.each([
 
   open()
   expect([isOpen(), watchers.size]).toEqual([true, 1])
-  pressBack()
+  await pressBack()
   await vi.waitFor(() => expect([isOpen(), watchers.size]).toEqual([false, 0]))
+})
+
+test('a folder leads to the list, but not from below a conversation that was opened in it', async () => {
+  connectRooms({ renderHome })
+  chat.state = sampleState({ conversations: [privateWith('Bence', 1, { my_archived: 1 })] })
+  const open = () => {
+    homeFolder.open = 'archive'
+    renderHome()
+  }
+  open()
+  await pressBack()
+  expect([homeFolder.open, watchers.size]).toEqual(['', 0])
+  open()
+  leaveBackToHistory()
+  expect(watchers.size).toBe(0)
+  homeFolder.open = ''
+})
+
+test('with several layers that nobody has pressed on, one Back closes one', async () => {
+  const closed: string[] = []
+  const release = new Map<string, () => void>()
+  for (const name of ['below', 'above']) {
+    const close = () => {
+      closed.push(name)
+      release.get(name)!()
+    }
+    release.set(name, watchBackPresses(close))
+  }
+  await pressBack(2)
+  expect([closed, watchers.size]).toEqual([['above'], 1])
+  await pressBack()
+  expect([closed, watchers.size]).toEqual([['above', 'below'], 0])
 })

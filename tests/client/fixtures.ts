@@ -112,6 +112,14 @@ export function openFirstConversation(): void {
   page.log.replaceChildren()
 }
 
+/** A press that the browser takes for one. */
+export function pressPage(): void {
+  const activation = vi.spyOn(navigator, 'userActivation', 'get')
+  activation.mockReturnValue({ hasBeenActive: true, isActive: true })
+  dispatchEvent(new Event('pointerup'))
+  activation.mockRestore()
+}
+
 /** Settles when the client is sure of the loss. `kvdQxNetMark(true)` ends it. */
 export async function loseNetwork(): Promise<void> {
   site.answer('ping', new Error('no network'))

@@ -19,7 +19,7 @@ import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/ground/home-state.ts'
 import { installLastWords } from '../../src/home/last-words.ts'
 import { installLeaving, kvdChatFriendSync, kvdQxReturnToChatList } from '../../src/home/leaving.ts'
-import { group, message, privateWith, sampleState, site, startPage } from './fixtures.ts'
+import { group, message, pressPage, privateWith, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 const selectConv = vi.fn<Ask['selectConv']>(async () => {})
@@ -48,6 +48,7 @@ const atHome = (): boolean => !chat.current && inHomeMode() && page.log.querySel
 
 test('a step back from any conversation leads to the list, and a step forward back to it again', async () => {
   kvdQxHistorySetHome()
+  pressPage()
   openThread()
   kvdQxHistoryOpenConversation(1)
   kvdQxHistoryOpenConversation(2)
@@ -71,16 +72,19 @@ test('a step back from any conversation leads to the list, and a step forward ba
   expect(selectConv).toHaveBeenCalledWith(2, { history: false })
 })
 
-test('Firefox, which passes over entries without a press, finds the list below one that was pressed on', () => {
-  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Gecko/20100101 Firefox/153.0')
-  vi.spyOn(navigator, 'userActivation', 'get').mockReturnValue({ hasBeenActive: false, isActive: false })
-  const written = vi.spyOn(history, 'pushState')
-  kvdQxHistorySetHome()
+test('a conversation that the page has opened by itself gets the list below it with the first press', () => {
+  const added = vi.spyOn(history, 'pushState')
+  openThread()
   kvdQxHistoryOpenConversation(1)
-  for (const press of ['pointerup', 'keydown', 'pointerup']) dispatchEvent(new Event(press))
-  expect(written.mock.calls.map(([entry]) => entry.cid)).toEqual([1, 1])
-  expect(history.state).toMatchObject({ cid: 1, parentHome: 1 })
-  vi.restoreAllMocks()
+  kvdQxHistoryOpenConversation(1)
+  expect([added.mock.calls.length, history.state]).toMatchObject([0, { cid: 1, parentHome: 0 }])
+  // To the browser, the end of a scroll is no press.
+  dispatchEvent(new Event('pointerup'))
+  expect(history.state.parentHome).toBe(0)
+  pressPage()
+  pressPage()
+  expect([added.mock.calls.length, history.state]).toMatchObject([1, { cid: 1, parentHome: 1 }])
+  added.mockRestore()
 })
 
 test('however the list comes back, it is polled at its own pace again', () => {

@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { textTypedIn } from '../../src/composer/box/drafts.ts'
 import { composerInput } from '../../src/composer/box/rich-input.ts'
 import { kvdQxEnsureBlockedNotice } from '../../src/conversation/frame/composer-lock.ts'
+import { installBrowserHistory } from '../../src/conversation/opening/browser-history.ts'
 import { selectConv } from '../../src/conversation/opening/open-conversation.ts'
 import {
   qxLastRememberedConversationId,
@@ -25,7 +26,7 @@ import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxRememberMsgMemory } from '../../src/store/message-cache.ts'
-import { group, message, sampleState, startPage } from './fixtures.ts'
+import { group, message, pressPage, sampleState, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
 /** Two conversations that no other case has used, so that nothing is kept of them yet. */
@@ -174,6 +175,8 @@ describe('of several openings', () => {
 
 test('a step back leads to the list, to the folder that the conversation was opened from', async () => {
   homeFolder.open = 'archive'
+  installBrowserHistory()
+  pressPage()
   const steps = history.length
   await selectConv(a)
   await selectConv(b)

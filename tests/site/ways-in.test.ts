@@ -123,6 +123,29 @@ test('an address, a notification, back and forward end where they should', async
   expect(await place(anna)).toBe('')
 })
 
+test('a start reopens the last conversation, and Back leads from there to the list', async () => {
+  await newGroup(bence, 'Napló', 'Szia!')
+  const anna = await arrive('Anna')
+  await anna.openConversation('Napló')
+  const start = async () => {
+    const tab = await anna.newTab()
+    await tab.visit()
+    await tab.page.waitForURL('**c=*')
+    return tab
+  }
+  const untouched = await start()
+  // To the browser, a phone's Back and an Escape are the same wish.
+  await untouched.page.keyboard.press('Escape')
+  await soon(() => place(untouched)).toBe('')
+
+  await anna.page.reload()
+  await soon(() => place(anna)).toBe('Napló')
+  const pressed = await start()
+  await pressed.page.locator('#kvdPelorixMainTitle').tap()
+  await pressed.page.goBack()
+  await soon(() => place(pressed)).toBe('')
+})
+
 test('a link gets its card', async () => {
   await newGroup(bence, 'Linkek', 'Szia!')
   const anna = await arrive('Anna')

@@ -3,7 +3,9 @@
  * back from a conversation always leads to the list. Who answers the steps is the home view's business.
  */
 import { chat } from '../../core/chat.ts'
+import { hasMouse } from '../../core/device/device-platform.ts'
 import { guard } from '../../core/guard.ts'
+import { watchBackPresses } from '../../core/layers/back-press.ts'
 import { kvdQxAndroidHomePinnedV829 } from '../../core/model/home-pin.ts'
 import { inHomeMode } from '../../core/page.ts'
 
@@ -48,8 +50,10 @@ const kvdQxHistoryConversationState = (cid: number, aboveHome: boolean): ChatHis
 const homeState: ChatHistoryState = { kvdQxChat: 1, view: 'home', cid: 0 }
 const conversationAddress = (cid: number): string => `${kvdQxHistoryBasePath()}#c=${cid}`
 
-export const kvdQxHistorySetHome = (mode: 'push' | 'replace' = 'replace'): boolean =>
-  write(mode, homeState, `${kvdQxHistoryBasePath()}#pelorix`)
+export function kvdQxHistorySetHome(mode: 'push' | 'replace' = 'replace'): boolean {
+  releaseBack()
+  return write(mode, homeState, `${kvdQxHistoryBasePath()}#pelorix`)
+}
 
 /** Puts the conversation in the place of the current entry, and keeps what is known of the one below. */
 export function kvdQxHistoryReplaceConversation(cid: number): boolean {
@@ -59,33 +63,44 @@ export function kvdQxHistoryReplaceConversation(cid: number): boolean {
   return write('replace', kvdQxHistoryConversationState(cid, aboveHome), conversationAddress(cid))
 }
 
-/** The entry of a conversation that opens: above the home view's, or in place of the conversation before. */
+/**
+ * The entry of a conversation that opens: above the home view's, or in place of the conversation before. Browsers' way
+ * back passes over entries that were made, or left, before anybody pressed anything. So a conversation that the page
+ * opens by itself takes the place of the only entry there is, until the first press lays the home view's below it.
+ */
 export function kvdQxHistoryOpenConversation(cid: number): boolean {
   if (!(cid > 0)) return false
-  if (chatHistoryState()?.view === 'conversation') return kvdQxHistoryReplaceConversation(cid)
-  if (skipsUntouchedEntries()) addAfterFirstPress()
-  return pushAboveHome(cid)
+  if (wasPressed && chatHistoryState()?.view !== 'conversation') return pushAboveHome(cid)
+  const isWritten = kvdQxHistoryReplaceConversation(cid)
+  if (!wasPressed) takeFirstBack()
+  return isWritten
 }
 
 const pushAboveHome = (cid: number): boolean =>
   kvdQxHistorySetHome('replace') && write('push', kvdQxHistoryConversationState(cid, true), conversationAddress(cid))
 
-/**
- * Firefox's way back passes over entries on which nobody has pressed anything, such as the home view's below a
- * conversation that the page has opened by itself: it would lead out of the chat.
- */
-const skipsUntouchedEntries = (): boolean =>
-  /firefox\//i.test(navigator.userAgent) && navigator.userActivation?.hasBeenActive === false
+let wasPressed = false
 
-/** The entry that has now been pressed on becomes the home view's, and the conversation gets a new one above it. */
-function addAfterFirstPress(): void {
-  const waiting = new AbortController()
-  const add = (): void => {
-    waiting.abort()
-    const entry = chatHistoryState()
-    if (entry?.parentHome) pushAboveHome(entry.cid)
-  }
-  for (const press of ['pointerup', 'keydown']) addEventListener(press, add, { capture: true, signal: waiting.signal })
+export function installBrowserHistory(): void {
+  wasPressed = false
+  for (const press of ['pointerup', 'click', 'keydown']) addEventListener(press, notePress, true)
+}
+
+function notePress(): void {
+  // To the browser, Escape is no press, and neither is the end of a scroll.
+  if (navigator.userActivation?.isActive === false) return
+  wasPressed = true
+  const entry = chatHistoryState()
+  if (entry?.view === 'conversation' && !entry.parentHome) pushAboveHome(entry.cid)
+}
+
+let releaseBack = (): void => {}
+
+/** Before that press a phone's Back would leave the chat. Where the browser tells of it, it is a step to the list. */
+function takeFirstBack(): void {
+  releaseBack()
+  if (!hasMouse())
+    releaseBack = watchBackPresses(() => dispatchEvent(new PopStateEvent('popstate', { state: homeState })))
 }
 
 /** A browser may refuse, for example after too many writes in a row. */

@@ -2,14 +2,26 @@
  * A phone's Back in the browser would leave the conversation. While a layer covers it, Back is an Escape on that layer,
  * where the browser lets a page know of it. The Android app has a way of its own.
  */
-export function takeBackPresses(layer: HTMLElement): () => void {
+export const takeBackPresses = (layer: HTMLElement): (() => void) =>
+  watchBackPresses(() =>
+    layer.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true })),
+  )
+
+/** Of watchers that began without a press between them, the browser ends all with one Back. It was for the last one. */
+let isAnswered = false
+
+export function watchBackPresses(answer: () => void): () => void {
   if (!('CloseWatcher' in window)) return () => {}
   let watcher: CloseWatcher | undefined
   const watch = () => {
     watcher = new CloseWatcher()
     watcher.onclose = () => {
-      layer.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
-      // The Escape was for a question above the layer.
+      if (!isAnswered) {
+        isAnswered = true
+        setTimeout(() => (isAnswered = false))
+        answer()
+      }
+      // It may have been for a question above the layer.
       if (watcher) watch()
     }
   }

@@ -11,11 +11,12 @@ import { ask } from '../../core/ask.ts'
 import { chat, setCurrent } from '../../core/chat.ts'
 import { guard } from '../../core/guard.ts'
 import { doors } from '../../core/later.ts'
-import { homeFolder } from '../../core/model/home-folder.ts'
+import { watchBackPresses } from '../../core/layers/back-press.ts'
+import { homeFolder, type HomeFolder } from '../../core/model/home-folder.ts'
 import { inHomeMode, page } from '../../core/page.ts'
 import { qxNotifyServiceWorkerState } from '../../core/wire/client-state.ts'
 import { kvdQxRtOpen } from '../../core/wire/realtime-channel.ts'
-import { folderTexts } from '../ground/folders.ts'
+import { closeHomeFolder, folderTexts } from '../ground/folders.ts'
 
 /** Set while the home view stands; an opening ends it. */
 let entered = false
@@ -26,6 +27,7 @@ let remembered = false
 export function kvdQxPrepareHomeShellV685(): void {
   if (!entered || chat.current || !inHomeMode()) enterHome()
   titleHome()
+  takeBackFromFolder()
   if (!remembered) rememberHome()
 }
 
@@ -51,6 +53,23 @@ function rememberHome(): void {
   remembered = true
   qxRememberView('home')
   kvdQxHistorySetHome()
+}
+
+let folderWithBack: HomeFolder = ''
+let releaseBack = (): void => {}
+
+/** A phone's Back leads from a folder to the list, and not out of the chat. */
+function takeBackFromFolder(): void {
+  if (folderWithBack === homeFolder.open) return
+  releaseBack()
+  folderWithBack = homeFolder.open
+  if (folderWithBack) releaseBack = watchBackPresses(closeHomeFolder)
+}
+
+/** For a conversation that opens over the folder: there Back leads to the home view. */
+export function leaveBackToHistory(): void {
+  releaseBack()
+  folderWithBack = ''
 }
 
 /** Setting a title measures it, so the same one is not set again. */
