@@ -12,7 +12,7 @@ import { kvdQxChatListVisibleV1, qxCanPoll } from '../core/wire/poll-permission.
 import { kvdQxReadIsSlowV709, readProfile } from '../core/wire/read-speed.ts'
 import { kvdQxRtOpen } from '../core/wire/realtime-channel.ts'
 import { kvdQxLoadStateSoon, takeRefusedStateLoad } from '../core/wire/state-refresh.ts'
-import { loadConversationProbeV695, loadTypingHomeFast } from './probes.ts'
+import { loadConversationProbeV695, loadPresenceFastVRoot, loadTypingHomeFast } from './probes.ts'
 
 /** What the second loop has to look at. */
 type Mode = 'conversation' | 'home' | ''
@@ -30,7 +30,11 @@ const stateLoop = loop(
 
 const typingLoop = loop(typingPeriod, () => {
   const mode = kvdQxTypingPollModeV670()
-  if (mode === 'conversation') return loadConversationProbeV695()
+  if (mode === 'conversation') {
+    // A state that brings only changed conversations says nothing of it, and an open channel asks with its pings.
+    if (!kvdQxRtOpen()) void loadPresenceFastVRoot()
+    return loadConversationProbeV695()
+  }
   return mode === 'home' ? loadTypingHomeFast() : undefined
 })
 

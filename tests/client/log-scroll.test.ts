@@ -151,6 +151,16 @@ test.each([0, 130, 500])(
   },
 )
 
+test('a keyboard hides no news from who has come back to the end without a finger', async () => {
+  await wheelTo(1000)
+  // As keys and a screen reader do.
+  page.log.scrollTop = page.log.scrollHeight
+  await frames()
+  page.log.style.height = '200px'
+  await frames()
+  expect(gap()).toBe(0)
+})
+
 test('so it does in a conversation that was opened from another one', async () => {
   await frames()
   chat.current = 2

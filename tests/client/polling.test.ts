@@ -62,6 +62,14 @@ test('the second loop looks at what is on screen', async () => {
   expect(site.asked('typing_overview')).toHaveLength(1)
 })
 
+test('in a conversation, too, somebody asks who is there, and not more often than it is worth', async () => {
+  openGroup()
+  startTypingPolling()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(site.asked('presence_overview').length).toBeGreaterThanOrEqual(3)
+  expect(site.asked('presence_overview').length).toBeLessThanOrEqual(4)
+})
+
 test('a deletion ends both loops; its end starts them again and makes up for a refused load', async () => {
   onDeleteCriticalEnd(resumePollingAfterDelete)
   startPolling()

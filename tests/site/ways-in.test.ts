@@ -59,7 +59,16 @@ test('who reads further up is left in peace, who stands at the end goes along', 
   await soon(() => anna.isOnScreen('Lent vagy?')).toBe(true)
 
   const end = await scrollTop(anna)
-  await anna.page.mouse.wheel(0, -1000)
+  await anna.page.mouse.wheel(0, -60)
+  await soon(() => scrollTop(anna)).toBe(end - 60)
+  // Returning to the window and a first letter are no wish to be taken to the end.
+  await anna.page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await anna.types('Sz')
+  await anna.page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+  expect(await scrollTop(anna)).toBe(end - 60)
+
+  await anna.page.locator('#kvdPelorixLog').hover()
+  await anna.page.mouse.wheel(0, -940)
   await soon(() => scrollTop(anna)).toBe(end - 1000)
   for (const text of ['Fent', 'vagy?']) {
     await send(bence, cid, text)

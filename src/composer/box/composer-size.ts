@@ -1,19 +1,15 @@
 /**
  * The height of the message box: it grows with its text up to a quarter of the screen, then scrolls. The browser does
- * the growing; this file sets the limits, tells the style sheet when the box is higher than one line, and keeps the
- * newest message in view above it.
+ * the growing; this file sets the limits and tells the style sheet when the box is higher than one line. The log, which
+ * loses what the box wins, looks after its own end.
  */
 import { chat } from '../../core/chat.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
 import { inHomeMode, page } from '../../core/page.ts'
-import { forceLogBottom, isChatView, kvdQxIsNearBottom } from '../../message-view/log/log-scroll.ts'
 import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
 import { updateMobileSendIcon } from './send-button.ts'
 
-const followPx = 100
-
 let frame = 0
-let height = 0
 /** What the box was told last: asking it would cost more, at every letter. */
 let given = ''
 let watched: HTMLElement | undefined
@@ -37,7 +33,7 @@ export function resizeComposer(): void {
     write(box, 'overflow-y', empty ? 'hidden' : 'auto')
   }
   watchWidth(box)
-  follow(box.offsetHeight, least)
+  page.panel.classList.toggle('kvdComposerMultiline', box.offsetHeight > least + 4)
 }
 
 /** One resize for all edits of a frame. */
@@ -74,15 +70,6 @@ function limits(): { least: number; greatest: number } {
 
 const write = (box: HTMLElement, property: string, value: string): void =>
   box.style.setProperty(property, value, 'important')
-
-/** The log has lost what the box has won, so the distance from the log's end is that of before. */
-function follow(newHeight: number, least: number): void {
-  const grown = height ? newHeight - height : 0
-  const keep = isChatView() && kvdQxIsNearBottom(followPx + grown)
-  height = newHeight
-  page.panel.classList.toggle('kvdComposerMultiline', newHeight > least + 4)
-  if (keep) forceLogBottom(false, true)
-}
 
 /** A narrower box needs more lines. */
 function watchWidth(box: HTMLElement): void {

@@ -78,6 +78,8 @@ export const isOwnScroll = (): boolean => own.glides || isInOwnPlace()
 export function noteScroll(): void {
   stood = { conversation: chat.current, top: page.log.scrollTop, gap: kvdQxLogBottomGap() }
   if (logScroll.isByMember || isInOwnPlace() || isAtEnd()) own.glides = false
+  // Whatever has led back there: a keyboard that opens next must not hide the newest messages.
+  if (isAtEnd()) kvdQxClearManualBottomHold()
 }
 
 /** Rows that have grown since, or have come, are not counted. One that glides to its end will be there. */
