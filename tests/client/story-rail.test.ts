@@ -165,6 +165,16 @@ test('stories that come after the list move neither rows nor faces', async () =>
   await vi.waitFor(() => expect(places()).toHaveLength(1))
   expect([rail()[0], top()]).toEqual([expect.stringContaining('Történet létrehozása'), before])
 
+  // Where the answer takes longer, those who are here stand there first, and then behind the stories.
+  page.log.replaceChildren()
+  Object.assign(kvdChatStory, { owner: '', items: [], loaded: false })
+  localStorage.clear()
+  answer = undefined
+  renderHome()
+  await vi.waitFor(() => expect(names()).toEqual(['Kata']), 5000)
+  await vi.waitFor(() => answer!({ ok: true, stories: listOf(['d', 'Dani'], ['b', 'Réka']) }))
+  await vi.waitFor(() => expect(names()).toEqual(['Dani', 'Réka', 'Kata']))
+
   // The next page knows them.
   site.answer('story_list', { ok: true, stories: listOf(['c', 'Anna'], ['b', 'Réka'], ['a', 'Bence', { seen: true }]) })
   await kvdChatStoryLoadList('anna')

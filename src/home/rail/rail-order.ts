@@ -1,13 +1,15 @@
 /**
  * In which order the faces above the list stand. Whoever is about to press one must not press another, so nobody in sight
  * moves: who has gone keeps their place, and who comes stands behind. The way back to the list puts all in order, and so
- * do the first news after a longer absence; a press right after that opens nobody.
+ * do the first news after a longer absence, and the first stories of which a device learns at all; a press right after
+ * that opens nobody.
  */
 import { chat } from '../../core/chat.ts'
 import { stretch } from '../../core/clock.ts'
 import { nameKey, uniqNames } from '../../core/names.ts'
 import { qxPageVisible } from '../../core/page.ts'
 import { onDeparture, onReturn } from '../../core/wake.ts'
+import { kvdChatStory } from '../../stories/lists/story-model.ts'
 import { archivedPeople } from '../ground/list-filters.ts'
 
 /** More of them would hide those who are here. */
@@ -39,7 +41,8 @@ export function inPlace(rail: HTMLElement, names: string[]): string[] {
     ({ dataset }) => dataset.kvdPresenceName!,
   )
   const kept = uniqNames([...shown.filter((name) => names.includes(name) || mayStay(name)), ...names])
-  const next = news.runs() || kept.length - names.length > mostGone ? names : kept
+  const { isNew, loaded } = kvdChatStory
+  const next = news.runs() || (isNew && loaded) || kept.length - names.length > mostGone ? names : kept
   if (shown.some((name, at) => name !== next[at])) aim.begin(aimMs)
   return next
 }

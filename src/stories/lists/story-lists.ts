@@ -191,6 +191,7 @@ function take(lists: Pick<typeof kvdChatStory, 'items' | 'localItems' | 'loaded'
   Object.assign(kvdChatStory, lists)
   if (lists.loaded) kvdChatStory.awaited = false
   kvdChatStoryRefresh()
+  if (lists.loaded) kvdChatStory.isNew = false
 }
 
 /** Takes up what the server has stored. A list that was asked for before doesn't know it, and is dropped. */
