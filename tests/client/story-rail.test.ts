@@ -1,5 +1,6 @@
 /** Where members meet stories: the rail above the list, rings round faces, and the mark on the page of people. */
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { page as browser } from 'vitest/browser'
 import '../../src/styles.css'
 import { renderHeader } from '../../src/conversation/frame/header.ts'
 import { chat } from '../../src/core/chat.ts'
@@ -130,6 +131,14 @@ test('the own story has a card, which shows the first that its owner has not see
   kvdChatStory.owner = 'bence'
   openCard()
   expect(open).toHaveBeenCalledTimes(3)
+})
+
+test('on a phone on its side the faces leave room for conversations', async () => {
+  await browser.viewport(740, 360)
+  onTestFinished(() => browser.viewport(412, 892))
+  await show(listOf(['a', 'Anna'], ['b', 'Bence'], ['c', 'Réka']), { online: { Kata: now() } })
+  expect(find('.kvdStoryOwnCard187')).not.toBeNull()
+  expect(find('.kvdQxHomeStories').offsetHeight).toBeLessThan(100)
 })
 
 test('while a story is being saved its place says so and takes no press', async () => {
