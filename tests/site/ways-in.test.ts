@@ -155,6 +155,20 @@ test('a start reopens the last conversation, and Back leads from there to the li
   await soon(() => place(pressed)).toBe('')
 })
 
+test('in the phone app one Back leads to the list, and the next out of the chat', async () => {
+  await newGroup(bence, 'Zseb', 'Szia!')
+  const anna = await arrive('Anna')
+  await anna.visitInApp()
+  const back = () => anna.page.evaluate('kvdPelorixHandleNativeBack()')
+  await anna.openConversation('Zseb')
+  expect(await back()).toBe('thread_closed')
+  await soon(() => place(anna)).toBe('')
+  expect(await back()).toBe('not_handled')
+  // What the app does then.
+  await anna.page.goBack()
+  expect(anna.page.url()).toContain('/phone/')
+})
+
 test('a link gets its card', async () => {
   await newGroup(bence, 'Linkek', 'Szia!')
   const anna = await arrive('Anna')

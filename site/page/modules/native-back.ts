@@ -3,6 +3,7 @@
  * the page answered. One press closes one layer: dialog, overlay, menu, conversation, folder. Layers that need more
  * (stories, the camera) put a hook of their own in front of this one while they are open.
  */
+import { chatHistoryState } from '../../../src/conversation/opening/browser-history.ts'
 import { $, publish } from '../../../src/core/page.ts'
 
 export function installNativeBack(): void {
@@ -27,8 +28,13 @@ const pressEscape = (target: EventTarget): boolean =>
 /** The message box hears only its own keys. */
 const endEdit = (): boolean => pressEscape($('kvdPelorixIn') ?? document)
 
-const leaveConversation = (): boolean =>
-  !$('kvdPelorixPanel')?.classList.contains('home-mode') && press($('kvdPelorixBack'))
+function leaveConversation(): boolean {
+  if ($('kvdPelorixPanel')?.classList.contains('home-mode')) return false
+  if (!chatHistoryState()?.parentHome) return press($('kvdPelorixBack'))
+  // The button would leave an entry behind, on which the next Back would seem to do nothing.
+  history.back()
+  return true
+}
 
 const leaveFolder = (): boolean => press(document.querySelector<HTMLElement>('.kvdQxArchiveBackBtn'))
 
