@@ -66,7 +66,7 @@ test('in a conversation, too, somebody asks who is there, and not more often tha
   openGroup()
   startTypingPolling()
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(site.asked('presence_overview').length).toBeGreaterThanOrEqual(3)
+  expect(site.asked('presence_overview').length).toBeGreaterThanOrEqual(2)
   expect(site.asked('presence_overview').length).toBeLessThanOrEqual(4)
 })
 

@@ -151,8 +151,10 @@ test('a start reopens the last conversation, and Back leads from there to the li
   await soon(() => place(anna)).toBe('Napló')
   const pressed = await start()
   await pressed.page.locator('#kvdPelorixMainTitle').tap()
-  await pressed.page.goBack()
-  await soon(() => place(pressed)).toBe('')
+  for (const member of [anna, pressed]) {
+    await member.page.goBack()
+    await soon(() => place(member)).toBe('')
+  }
 })
 
 test('in the phone app one Back leads to the list, and the next out of the chat', async () => {

@@ -72,7 +72,7 @@ export function kvdQxHistoryOpenConversation(cid: number): boolean {
   if (!(cid > 0)) return false
   if (wasPressed && chatHistoryState()?.view !== 'conversation') return pushAboveHome(cid)
   const isWritten = kvdQxHistoryReplaceConversation(cid)
-  if (!wasPressed) takeFirstBack()
+  if (!chatHistoryState()?.parentHome) takeFirstBack()
   return isWritten
 }
 
