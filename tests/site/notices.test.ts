@@ -1,4 +1,6 @@
 /** The room of the website's notices: who sees it, who writes there, and whom it may disturb. */
+import Libsql from 'libsql'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startPushService, type PushService } from './push-service.ts'
 import { startSite, type SignedIn, type TestSite } from './server.ts'
@@ -23,16 +25,19 @@ afterAll(async () => {
 const roomOf = async (member: SignedIn) =>
   (await member.api('state')).conversations.find(({ name }: { name: string }) => name === 'Weboldal értesítések')
 
-test('its owner lets members in, to read or to write', async () => {
+test('everybody reads there; its owner keeps members out, or lets them write', async () => {
   const room = await roomOf(halvo)
   expect(room).toMatchObject({ type: 'common', created_by: 'system:web_notifications', my_can_write: 1 })
+  // It is in nobody's way before the first notice.
   expect(await roomOf(anna)).toBeUndefined()
   const of = { conversation_id: room.id }
   expect(await halvo.api('conversation_visibility_get', of)).toEqual({
     ok: true,
     members: ['Anna', 'Bence', 'Halvo'],
-    access: [{ name: 'Halvo', can_view: 1, can_write: 1 }],
+    access: ['Anna', 'Bence', 'Halvo'].map((name) => ({ name, can_view: 1, can_write: name === 'Halvo' ? 1 : 0 })),
   })
+  await halvo.api('send', { ...of, body: 'Megnyitottunk!' })
+  expect(await roomOf(anna)).toMatchObject({ unread: 1, my_can_write: 0 })
 
   const lists = { ...of, view: ['Halvo', 'Anna', 'Bence'], write: ['Halvo', 'Anna'] }
   expect(await halvo.api('conversation_visibility_set', lists)).toEqual({ ok: true })
@@ -76,5 +81,30 @@ test('its owner lets members in, to read or to write', async () => {
   await halvo.api('conversation_visibility_set', { ...of, view: ['Halvo', 'Anna'], write: [] })
   expect([(await roomOf(halvo)).my_can_write, await roomOf(bence)]).toEqual([1, undefined])
   await site.restart()
-  expect((await roomOf(anna)).my_can_write).toBe(0)
+  expect([(await roomOf(anna)).my_can_write, await roomOf(bence)]).toEqual([0, undefined])
+})
+
+test('who comes later reads there, and who was on a site of before, unless the owner had chosen', async () => {
+  const env = { CHAT_MEMBERS: ['Halvo', 'Anna', 'Bence'].map((name) => `${name}:titok`).join(',') }
+  const old = await startSite({ env })
+  const owner = await old.signIn('Halvo')
+  const { id } = await roomOf(owner)
+  const readers = async () => {
+    const { access } = await owner.api('conversation_visibility_get', { conversation_id: id })
+    return access.map(({ name }: { name: string }) => name).sort()
+  }
+  /** As an older release has left it. */
+  const leaveOnly = (...names: string[]) => {
+    const db = new Libsql(join(old.dataFolder, 'chat.db'))
+    db.exec(`DROP TABLE kept_from_notices; DELETE FROM migrations WHERE subject = 'notices'`)
+    const others = `member_id NOT IN (SELECT id FROM members WHERE name IN ('${names.join("', '")}'))`
+    db.exec(`DELETE FROM participants WHERE conversation_id = ${id} AND ${others}`)
+    db.close()
+  }
+  await old.restart(() => leaveOnly('Halvo'))
+  expect(await readers()).toEqual(['Anna', 'Bence', 'Halvo'])
+  env.CHAT_MEMBERS += ',Zsófi:titok'
+  await old.restart(() => leaveOnly('Halvo', 'Anna'))
+  expect(await readers()).toEqual(['Anna', 'Halvo', 'Zsófi'])
+  await old.stop()
 })

@@ -41,9 +41,11 @@ export function conversationRecords(site: Site, memberId: number, places: Place[
   const members = participantsOf(site.db, ids, names)
   const last = lastMessages(site, memberId, ids)
   const unread = unreadCounts(site.db, memberId, ids)
-  // A private conversation that was never begun is not listed; one where everything was taken back is.
-  const isListed = (place: Place) =>
-    place.type !== 'private' || place.is_self || last.has(place.id) || lastMessageId(site.db, place) > 0
+  // A private conversation that was never begun is not listed; one where everything was taken back is. Nor are the site's
+  // notices for their readers before the first one.
+  const needsMessage = ({ type, is_self, reads_only, cleared_last_id }: Place) =>
+    type === 'private' ? !is_self : type === 'common' && reads_only && !cleared_last_id
+  const isListed = (place: Place) => !needsMessage(place) || last.has(place.id) || lastMessageId(site.db, place) > 0
   const activity = (place: Place) => Number(last.get(place.id)?.created_at ?? place.created_at)
   // Within one second the ids tell which message was the last.
   const lastId = (place: Place) => Number(last.get(place.id)?.id ?? 0)

@@ -1,4 +1,4 @@
-/** The website's own notices: their owner decides who sees their room and who may write there. */
+/** The website's own notices. Everybody reads them; their owner may keep members out of the room, or let them write. */
 import { memberIdsOf, placeOf } from '../conversations/conversation-access.ts'
 import { takeOut } from '../conversations/conversation-lifecycle.ts'
 import { admitToNotices, openNoticeRoom } from '../conversations/notice-room.ts'
@@ -10,16 +10,44 @@ import { allMembers, byShownName, isOwner, memberIdByName, ownerId } from '../me
 
 const mostMembers = 100_000
 
+const admittedAtATime = 20
+
 export const notices: Subject = {
+  migrations: [
+    `CREATE TABLE kept_from_notices (member_id INTEGER PRIMARY KEY REFERENCES members ON DELETE CASCADE)`,
+    // The owner used to be there alone. One who has let others in has left out the rest.
+    `WITH room AS (SELECT member_id FROM participants JOIN conversations ON id = conversation_id AND type = 'common')
+      INSERT INTO kept_from_notices
+      SELECT id FROM members WHERE id > 0 AND NOT gone AND id NOT IN room AND (SELECT count(*) FROM room) > 1`,
+  ],
+
   actions: {
     conversation_visibility_get: access,
     conversation_visibility_set: setAccess,
   },
 
-  start({ db }) {
+  start(site) {
+    const { db, chores } = site
     const owner = ownerId(db)
-    if (owner) admitToNotices(db, openNoticeRoom(db), owner, true)
+    if (!owner) return
+    const room = openNoticeRoom(db)
+    admitToNotices(db, room, owner, true)
+    // New members, too: they come with a start.
+    chores.begin('notices', () => admitSome(site, room))
   },
+}
+
+function admitSome({ db, hub }: Site, room: number): number | undefined {
+  const missing = db
+    .all(
+      `SELECT id FROM members WHERE id > 0 AND NOT gone AND id NOT IN (SELECT member_id FROM kept_from_notices)
+         AND id NOT IN (SELECT member_id FROM participants WHERE conversation_id = ?) LIMIT ${admittedAtATime}`,
+      room,
+    )
+    .map(({ id }) => id)
+  for (const id of missing) admitToNotices(db, room, id, false)
+  hub.announce({ kind: 'state', cid: room }, missing)
+  return missing.length ? 0 : undefined
 }
 
 function roomForOwner(site: Site, { caller, fields }: Request): number {
@@ -56,6 +84,12 @@ function setAccess(site: Site, request: Request): Answer {
   db.write(() => {
     const before = memberIdsOf(db, roomId)
     for (const id of before.filter((member) => !view.has(member))) takeOut(site, roomId, id)
+    db.run('DELETE FROM kept_from_notices')
+    db.run(
+      `INSERT INTO kept_from_notices SELECT id FROM members WHERE id > 0 AND NOT gone
+         AND id NOT IN (SELECT value FROM json_each(?))`,
+      JSON.stringify([...view]),
+    )
     for (const id of view) admitToNotices(db, roomId, id, id === request.caller.id || write.has(id))
     hub.announce({ kind: 'state', cid: roomId }, [...before, ...view])
   })
