@@ -17,6 +17,8 @@ interface Push {
   unread: number
   /** Of a reminder or an alarm, which belong to no conversation. */
   tag: string
+  /** Corrects what is shown of its conversation: that is no reason to ring. */
+  quiet: boolean
   /** For the call module; its fields ride along when the notification is opened. */
   call: Record<string, unknown>
 }
@@ -33,18 +35,26 @@ function readPush(value: unknown): Push {
     url: trimmed(record.url),
     unread: num(record.unread),
     tag: trimmed(record.tag),
+    quiet: num(record.quiet) === 1,
     call: isRecord(record.call) ? record.call : {},
   }
 }
 
+/**
+ * One push after the other: of two messages in a conversation the newer one must stand there in the end. Whoever closes
+ * notifications takes a turn, too: Chromium forgets one that is just appearing when it is asked what there is, and a tap
+ * on it then does nothing. So pages never ask, they tell this worker.
+ */
 const afterLastPush = inOrder()
 
-/** One push after the other: of two messages in a conversation the newer one must stand there in the end. */
 export const receivePush = (value: unknown): Promise<void> => afterLastPush(() => showPush(readPush(value)))
 
 async function showPush(push: Push): Promise<void> {
   for (const window of await siteWindows()) window.postMessage({ type: 'KVD_QXCHAT_LIST_CHANGED' })
   if ((await memory()).nativeOnly) return
+  // Where one tag has several notifications, the old words would stay beside the new ones.
+  if (push.quiet) await closeThose(ofConversation(push.conversation_id))
+  if (push.kind === 'signed_out') await closeThose(isPrivate)
   if (push.kind === 'read') closeSoon(push)
   else if (push.kind === 'call') await showCall(push)
   else if (!(await isOnScreen(push.conversation_id))) await showMessage(push)
@@ -66,7 +76,8 @@ async function show(push: Push, tag: string, more: NotificationOptions = {}): Pr
     badge: '/assets/sign/badge-96.png',
     tag,
     // A newer message replaces the older one, and is heard all the same.
-    renotify: true,
+    renotify: !push.quiet,
+    silent: push.quiet,
     data: { ...call, kind, conversation_id, message_id, url },
     ...more,
   }
@@ -91,22 +102,52 @@ async function isOnScreen(conversation: number): Promise<boolean> {
 const lookedMs = 5000
 
 function closeSoon({ conversation_id, message_id }: Push): void {
-  setTimeout(() => void guardAsync(() => closeRead(conversation_id, message_id)), lookedMs)
+  setTimeout(() => void guardAsync(() => closeInTurn(ofConversation(conversation_id, message_id))), lookedMs)
 }
 
-const closedByReading = new Set(['msg', 'web_notify', 'reaction', 'local'])
-
 export async function clearNotifications(conversation: number): Promise<void> {
-  await closeRead(conversation)
+  await closeInTurn(ofConversation(conversation))
   await setBadge(0)
 }
 
-/** `upTo`: the newest message that has been read. */
-async function closeRead(conversation: number, upTo = Infinity): Promise<void> {
+/**
+ * Messages that were read on another device or are gone: not every browser is told by a push, and none while it is off.
+ * Of those up to `newest` only these conversations have unread ones. Of a reaction nobody knows whether it was looked at.
+ */
+export const closeAllBut = (unread: readonly unknown[], newest: number): Promise<void> =>
+  closeInTurn(
+    ({ kind, conversation, message }) =>
+      ['msg', 'web_notify'].includes(kind) && message > 0 && message <= newest && !unread.includes(conversation),
+  )
+
+/** Nobody is signed in any more. */
+export const closePrivate = (): Promise<void> => closeInTurn(isPrivate)
+
+interface Shown {
+  kind: string
+  conversation: number
+  message: number
+}
+
+type Choice = (shown: Shown) => boolean
+
+const closedByReading = ['msg', 'web_notify', 'reaction', 'local']
+
+const ofConversation =
+  (id: number, newest = Infinity): Choice =>
+  ({ kind, conversation, message }) =>
+    conversation === id && message <= newest && closedByReading.includes(kind)
+
+/** The site's own words may be the code with which the member comes back. */
+const isPrivate: Choice = ({ kind }) => kind !== 'local'
+
+const closeInTurn = (isOver: Choice): Promise<void> => afterLastPush(() => closeThose(isOver))
+
+async function closeThose(isOver: Choice): Promise<void> {
   for (const notification of await worker.registration.getNotifications()) {
     const { kind, conversation_id, message_id } = notification.data ?? {}
-    const isRead = num(conversation_id) === conversation && num(message_id) <= upTo
-    if (isRead && closedByReading.has(kind || 'msg')) notification.close()
+    const shown = { kind: kind || 'msg', conversation: num(conversation_id), message: num(message_id) }
+    if (isOver(shown)) notification.close()
   }
 }
 

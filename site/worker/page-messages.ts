@@ -2,8 +2,8 @@
 import { isRecord, num } from '../../src/core/text.ts'
 import { keepAvatars } from './avatars.ts'
 import { leaveNotificationsToApp, rememberWindow } from './memory.ts'
-import { clearNotifications, setBadge } from './notifications.ts'
-import { forgetShell } from './page-shell.ts'
+import { clearNotifications, closeAllBut, setBadge } from './notifications.ts'
+import { forgetMember } from './page-shell.ts'
 import type { PageMessageEvent } from './scope.ts'
 
 type Fields = Record<string, unknown>
@@ -14,8 +14,10 @@ const duties: Record<string, (fields: Fields, windowId: string) => Promise<void>
     if (visible) await setBadge(0)
   },
   KVD_QXCHAT_CLEAR_NOTIFICATIONS: ({ conversation_id }) => clearNotifications(num(conversation_id)),
+  KVD_QXCHAT_UNREAD: ({ conversation_ids, newest }) =>
+    closeAllBut(Array.isArray(conversation_ids) ? conversation_ids : [], num(newest)),
   KVD_QXCHAT_CACHE_AVATARS_V721: ({ urls }) => keepAvatars(urls),
-  KVD_QXCHAT_CLEAR_AUTH_SHELL: forgetShell,
+  KVD_QXCHAT_CLEAR_AUTH_SHELL: forgetMember,
   KVD_QXCHAT_NATIVE_FCM_ONLY: ({ enabled }) => leaveNotificationsToApp(num(enabled) === 1),
 }
 

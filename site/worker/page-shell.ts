@@ -7,6 +7,7 @@ import { laterAddress } from '../../src/core/later-address.ts'
 import { turns } from '../../src/core/turns.ts'
 import { sessionSteps } from '../../src/core/wire/session-steps.ts'
 import { inOrder } from './in-order.ts'
+import { closePrivate } from './notifications.ts'
 import { dropOldReleases, keepFiles, releaseCacheOf } from './releases.ts'
 import { home, worker, type RequestEvent } from './scope.ts'
 
@@ -57,7 +58,7 @@ const visits = turns()
 async function learnFrom(answer: Response, isNewest: () => boolean): Promise<void> {
   if (answer.status !== 200 || answer.redirected || !isNewest()) return
   if (answer.headers.get(signedInMark) === '1') await keepShell(answer.clone(), isNewest)
-  else await forgetShell()
+  else await forgetMember()
 }
 
 /** Writing and deleting take turns, so that a page on its way to the disk can't outlive the sign-out behind it. */
@@ -79,9 +80,10 @@ async function keepShell(page: Response, isNewest: () => boolean): Promise<void>
   await dropOldReleases(release)
 }
 
-export async function forgetShell(): Promise<void> {
+/** Nobody is signed in any more: what was private goes, also from the screen. */
+export async function forgetMember(): Promise<void> {
   visits.end()
-  await afterLastChange(deleteShells)
+  await Promise.all([afterLastChange(deleteShells), closePrivate()])
 }
 
 async function deleteShells(): Promise<void> {

@@ -71,16 +71,12 @@ function forgetAccount(): void {
   for (const key of accountKeys) guard(() => sessionStorage.removeItem(key))
   // Open connections close by themselves when they hear of it.
   for (const files of [KVD_QXCHAT_OFFLINE_MEDIA_DB, photoDatabase]) guard(() => indexedDB.deleteDatabase(files))
-  void endNotifications()
+  void guardAsync(endPushes)
 }
 
-async function endNotifications(): Promise<void> {
-  const registration = await guardAsync(() => navigator.serviceWorker?.ready)
-  if (!registration) return
-  await guardAsync(async () => {
-    for (const notification of await registration.getNotifications()) notification.close()
-  })
-  await guardAsync(async () => (await registration.pushManager?.getSubscription())?.unsubscribe())
+async function endPushes(): Promise<void> {
+  const registration = await navigator.serviceWorker?.ready
+  await (await registration?.pushManager?.getSubscription())?.unsubscribe()
 }
 
 const cachePrefix = 'kvd-pelorix-cache-'
@@ -96,7 +92,7 @@ export async function kvdQxPurgeAuthShellCacheV697(): Promise<void> {
   const names = await guardAsync(() => caches.keys(), [])
   const ours = names.filter((name) => name.startsWith(cachePrefix))
   await Promise.all(ours.map((name) => guardAsync(() => removePagesFrom(name))))
-  // The worker may just be storing one.
+  // The worker may just be storing one. It also closes the member's notifications.
   tellServiceWorker({ type: 'KVD_QXCHAT_CLEAR_AUTH_SHELL' })
 }
 

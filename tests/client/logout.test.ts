@@ -83,12 +83,8 @@ test('only a logout that the server has confirmed clears and leaves; what the me
 
 test('a deleted account takes everything along, also what was just waiting to be written', async () => {
   signIn('Dóra')
-  const notification = { close: vi.fn() }
   const subscription = { unsubscribe: vi.fn() }
-  const registration = {
-    getNotifications: async () => [notification],
-    pushManager: { getSubscription: async () => subscription },
-  }
+  const registration = { pushManager: { getSubscription: async () => subscription } }
   vi.spyOn(navigator.serviceWorker, 'ready', 'get').mockResolvedValue(registration as never)
   await kvdQxOfflineMediaPut('photo', new File(['x'], 'kép.png'))
   const kept = ['kvd_qxchat_login_device_id_v456', 'talvenor-story-settings:bence']
@@ -107,7 +103,6 @@ test('a deleted account takes everything along, also what was just waiting to be
   await vi.waitFor(async () => {
     const databases = await indexedDB.databases()
     expect(databases.map(({ name }) => name)).not.toContain(KVD_QXCHAT_OFFLINE_MEDIA_DB)
-    expect(notification.close).toHaveBeenCalledOnce()
     expect(subscription.unsubscribe).toHaveBeenCalledOnce()
   })
 })

@@ -305,18 +305,15 @@ test("members' pictures get one address each", () => {
   }
 })
 
-test('a state closes the notifications of what was read elsewhere, and no others', async () => {
-  const notice = (conversation_id: number, message_id: number, kind = 'msg') => ({
-    data: { conversation_id, message_id, kind },
-    close: vi.fn(),
-  })
-  const shown = [notice(1, 10), notice(1, 11), notice(2, 20), notice(1, 9, 'reaction'), notice(0, 0, 'local')]
-  const registration = { getNotifications: async () => shown }
-  vi.spyOn(navigator.serviceWorker, 'ready', 'get').mockResolvedValue(registration as never)
+test('of what was read elsewhere the worker is told, which alone may look at the notifications', async () => {
+  const worker = { postMessage: vi.fn() }
+  vi.spyOn(navigator.serviceWorker, 'controller', 'get').mockReturnValue(worker as never)
+  const getNotifications = vi.spyOn(ServiceWorkerRegistration.prototype, 'getNotifications')
   vi.stubGlobal('Notification', { permission: 'granted' })
-  const read = { ...group(1, ['Bence']), unread: 0, last: message(10) }
+  const read = { ...group(1, ['Bence']), unread: 0, last: message(30) }
   const unread = { ...group(2, ['Réka']), unread: 1, last: message(20) }
   await load(sampleState({ conversations: [read, unread] }))
-  await vi.waitFor(() => expect(shown.map(({ close }) => close.mock.calls.length)).toEqual([1, 0, 0, 0, 0]))
+  expect(worker.postMessage).toHaveBeenCalledWith({ type: 'KVD_QXCHAT_UNREAD', conversation_ids: [2], newest: 30 })
+  expect(getNotifications).not.toHaveBeenCalled()
   vi.unstubAllGlobals()
 })

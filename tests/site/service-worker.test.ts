@@ -160,18 +160,39 @@ test('a push shows unless the conversation is on screen, and is gone once read',
     { conversation_id: 7, title: 'képernyőn' },
     { conversation_id: 8, message_id: 4, title: 'máshol olvasott' },
     { conversation_id: 9, message_id: 6, title: 'azóta érkezett' },
+    { conversation_id: 10, message_id: 7, title: 'eredeti' },
+    { conversation_id: 10, message_id: 7, title: 'javított', quiet: 1 },
     { kind: 'read', conversation_id: 8, message_id: 4 },
     { kind: 'read', conversation_id: 9, message_id: 5 },
   ]
-  const heard = await hearOfPushes(pushes.length)
-  for (const payload of pushes) await push(payload)
-  // Asked while one is about to show, the browser forgets that one: so ask once all are through.
-  await heard()
-  const rest = ['0 emlékeztető', '0 riasztás', '6 hívás']
-  await expect.poll(shown, { timeout: 15_000 }).toEqual([...rest, '6 második', '9 azóta érkezett'])
+  // Asked while one is about to show, the browser forgets that one: so ask once the last, which shows nothing, is heard.
+  const deliver = async (payloads: Record<string, unknown>[]) => {
+    const heard = await hearOfPushes(payloads.length)
+    for (const payload of payloads) await push(payload)
+    await heard()
+  }
+  await deliver(pushes)
+  const rest = ['6 hívás', '0 emlékeztető', '0 riasztás']
+  const showsOnly = (...titles: string[]) => expect.poll(shown, { timeout: 15_000 }).toEqual(titles.sort())
+  await showsOnly(...rest, '10 javított', '6 második', '9 azóta érkezett')
 
   await tellWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', conversation_id: 6, conv_id: 6, chat_id: 6 })
-  await expect.poll(shown, { timeout: 15_000 }).toEqual([...rest, '9 azóta érkezett'])
+  await showsOnly(...rest, '10 javított', '9 azóta érkezett')
+  // A state that knows nothing yet of the newest one.
+  for (const [newest, ...left] of [
+    [6, '10 javított', '9 azóta érkezett'],
+    [7, '9 azóta érkezett'],
+  ] as const) {
+    await tellWorker({ type: 'KVD_QXCHAT_UNREAD', conversation_ids: [9], newest })
+    await showsOnly(...rest, ...left)
+  }
+
+  await deliver([
+    { kind: 'local', tag: 'access-code', title: 'belépési kód' },
+    { kind: 'signed_out', tag: 'signed-out', title: 'kijelentkeztetve' },
+    { kind: 'read', conversation_id: 9 },
+  ])
+  await showsOnly('0 belépési kód', '0 kijelentkeztetve')
 })
 
 /** Answers a wait for the moment when the page has heard of so many pushes. */

@@ -4,11 +4,10 @@
  */
 import { sinceMs, whenIdle } from '../../core/clock.ts'
 import { bridges, callBridge, type Bridge } from '../../core/device/android-app.ts'
-import { guard, guardAsync } from '../../core/guard.ts'
-import { conversationIn } from '../../core/model/conversations.ts'
+import { guard } from '../../core/guard.ts'
 import { pageGlobal } from '../../core/page.ts'
 import type { Conversation } from '../../core/records.ts'
-import { isRecord, num } from '../../core/text.ts'
+import { num } from '../../core/text.ts'
 import { kvdQxPostToAllServiceWorkersV635, tellServiceWorker } from '../../core/wire/service-worker.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxCanMarkRead } from './read-active.ts'
@@ -36,9 +35,6 @@ const clearingMethods = [
   'clearNotifications',
 ] as const
 
-/** What a read conversation leaves on screen: a ringing call, for one. */
-const closedKinds = ['msg', 'web_notify', 'reaction', 'local']
-
 let wanted = 0
 let isWaiting = false
 let last = { conversation: 0, at: 0 }
@@ -64,7 +60,6 @@ function clearWanted(): void {
   if (isDue(toldServer, id, repeatMs))
     void api('read_clear_notify', { conversation_id: id, conv_id: id, reason: 'read_open' })
   tellServiceWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', ...idsOf(id) })
-  void guardAsync(() => closeShown((conversation) => conversation === id))
 }
 
 /** When each conversation was last cleared there, in ms. */
@@ -106,23 +101,16 @@ const works = (bridge: Bridge, method: string, value: string): boolean =>
   }, false)
 
 /**
- * Messages that were read on another device: not every browser is told by a push, and none while it is off. Of a
- * reaction the state doesn't say whether anybody has looked at it.
+ * What else has been read, or is gone: the worker closes its notifications. It is told what is unread, since a state says
+ * nothing of conversations that the member has no more; `newest` is how far this state knows what has come.
  */
 export function closeWhatWasRead(conversations: readonly Conversation[]): void {
   if (pageGlobal<typeof Notification>('Notification')?.permission !== 'granted') return
-  const read = new Map(conversations.filter(({ unread }) => !num(unread)).map(({ id, last }) => [id, num(last?.id)]))
-  const isRead = (conversation: number, message: number) => message <= (read.get(conversation) ?? -1)
-  void guardAsync(() => closeShown(isRead, ['msg', 'web_notify']))
-}
-
-async function closeShown(isRead: (id: number, message: number) => boolean, kinds = closedKinds): Promise<void> {
-  const registration = await navigator.serviceWorker?.ready
-  for (const notification of (await registration?.getNotifications()) ?? []) {
-    const data = isRecord(notification.data) ? notification.data : {}
-    const isNews = kinds.includes(String(data.kind || 'msg'))
-    if (isNews && isRead(conversationIn(data), num(data.message_id))) notification.close()
-  }
+  tellServiceWorker({
+    type: 'KVD_QXCHAT_UNREAD',
+    conversation_ids: conversations.filter(({ unread }) => num(unread)).map(({ id }) => id),
+    newest: Math.max(0, ...conversations.map(({ last }) => num(last?.id))),
+  })
 }
 
 /** For a conversation that has just been muted, read or not. */
