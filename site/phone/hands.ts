@@ -27,6 +27,7 @@ export const hands = {
       change({ notices: phone.notices.filter((notice) => notice.conversation_id !== id) })
       return false
     }
+    if (record.kind === 'signed_out') change({ notices: [] })
     const onScreen = id > 0 && !phone.away && phone.conversation === id
     const muted = (phone.muted[id] ?? 0) * 1000 > Date.now()
     if (!isAllowed('notifications') || onScreen || muted) return false

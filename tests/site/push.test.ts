@@ -153,6 +153,66 @@ test('what was read on one device goes from the others, once', async () => {
   await reka.api('push_unsubscribe', { endpoint: witness.sub.endpoint })
 })
 
+test('a message that was edited or taken back leaves no old words on any device, and rings nowhere', async () => {
+  const { message: first } = await send('Elsőre')
+  await phone.got(1)
+  const { message: second } = await send('Titok')
+  await phone.got(2)
+  const change = (action: string, { id }: { id: number }, more = {}) => anna.api(action, { message_id: id, ...more })
+  // The notification shows a newer one.
+  await change('edit_message', first, { body: 'Első' })
+  await change('edit_message', second, { body: 'Tikot' })
+  expect((await phone.got(3))[2]).toMatchObject({ message_id: second.id, body: 'Tikot', quiet: 1 })
+  await change('delete_message', second)
+  expect((await phone.got(4))[3]).toMatchObject({ kind: 'msg', message_id: first.id, body: 'Első', quiet: 1 })
+  await bence.api('mark_read_fast', { conversation_id: cid, consume_all: 1 })
+  await change('delete_message', first, { erase: 1 })
+  expect((await phone.got(5))[4]).toMatchObject({ kind: 'read', conversation_id: cid, message_id: first.id, body: '' })
+
+  // This phone may still have a worker that shows every push, as iPhones have to.
+  await site.restart(() => {
+    const db = new Libsql(join(site.dataFolder, 'chat.db'))
+    db.exec('UPDATE push_subscriptions SET used_at = used_at - 60')
+    db.close()
+  })
+  const { message: third } = await send('Harmadik')
+  await phone.got(6)
+  await change('delete_message', third)
+  expect((await phone.got(7))[6]).toMatchObject({
+    kind: 'msg',
+    title: 'Anna',
+    body: 'Visszavont egy üzenetet',
+    quiet: 1,
+  })
+  expect(await sendLast()).toHaveLength(7)
+})
+
+test('a device that is signed out from afar gives back what it shows, and hears no more', async () => {
+  const lost = await site.signIn('Bence')
+  const atLost = service.subscribe()
+  await lost.api('push_subscribe', { sub: atLost.sub, device_id: 'dev:lost' })
+  const { message } = await send('Titok')
+  await atLost.got(1)
+  // This one waits for a service that is busy.
+  const { conversation_id: group } = await reka.api('create_group', { name: 'Titkos', members: ['Anna', 'Bence'] })
+  atLost.status = 503
+  await reka.api('send', { conversation_id: group, body: 'Még titkosabb' })
+  await until(() => atLost.asked > 1)
+
+  const { devices } = await bence.api('my_login_devices')
+  const { id } = devices.find(({ current }: { current: number }) => !current)
+  await bence.api('logout_login_device', { logout_device_id: id })
+  atLost.status = 201
+  expect(await atLost.got(4)).toMatchObject([
+    { kind: 'msg' },
+    { kind: 'read', conversation_id: cid, message_id: message.id, title: '' },
+    { kind: 'read', conversation_id: group },
+    { kind: 'signed_out', body: 'Ezt az eszközt kijelentkeztették.' },
+  ])
+  await sendLast()
+  expect(atLost.pushes).toHaveLength(4)
+})
+
 test('whoever has muted, blocked or left is not told', async () => {
   const witness = await subscribed(reka)
   const { conversation_id: aside } = await anna.api('create_private', { target: 'Réka' })

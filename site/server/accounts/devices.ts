@@ -123,9 +123,10 @@ export function endDevice(site: Site, memberId: number, deviceId: number, ending
   if (!device) throw new Refusal('not_found')
   const sessions = db.all(`SELECT id FROM sessions WHERE device_id = ? AND ended = ''`, deviceId).map(({ id }) => id)
   db.write(() => {
+    // First, while its address is still known: it is told to clear up.
+    endSessions(site, memberId, sessions, ending)
     db.run(`UPDATE devices SET push_token = '' WHERE id = ?`, deviceId)
     db.run('DELETE FROM push_subscriptions WHERE session_id IN (SELECT id FROM sessions WHERE device_id = ?)', deviceId)
-    endSessions(site, memberId, sessions, ending)
     if (ending === putOut) db.run('UPDATE devices SET put_out = 1 WHERE id = ?', deviceId)
   })
 }

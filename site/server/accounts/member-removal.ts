@@ -29,6 +29,7 @@ export function removeMember(site: Site, memberId: number, isExpelled = false): 
   const sessions = db.all('SELECT id FROM sessions WHERE member_id = ?', memberId).map(({ id }) => id)
   for (const session of sessions) presence.left(memberId, String(session), 0)
   db.write(() => {
+    site.push.signedOut(memberId, sessions)
     if (isExpelled) rememberExpelled(site, memberId)
     db.run('DELETE FROM sessions WHERE member_id = ?', memberId)
     db.run('DELETE FROM devices WHERE member_id = ?', memberId)

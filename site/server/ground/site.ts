@@ -72,14 +72,21 @@ export interface PushNews {
   message(conversationId: number, messageId: number): void
   /** Somebody has reacted to a message. */
   reaction(message: Row, memberId: number): void
+  /** A message has other words now, or none: notifications must not keep the old ones. `message`: as it was. */
+  changed(message: Row): void
   /** The caller has read a conversation: what their other devices show of it goes. */
   read(caller: Caller, conversationId: number): void
+  /** Ask for it while the sessions still have their addresses: what their devices show of the member goes. */
+  signedOut(memberId: number, sessionIds: number[]): void
 }
 
 /** What the service worker shows. */
 export interface Push {
-  /** "read" shows nothing: it closes what there is of the conversation, up to this message. */
-  kind: 'msg' | 'web_notify' | 'reaction' | 'local' | 'call' | 'reminder' | 'sos' | 'read'
+  /**
+   * "read" shows nothing: it closes what there is of the conversation, up to this message. "signed_out" takes the place of
+   * all that is private.
+   */
+  kind: 'msg' | 'web_notify' | 'reaction' | 'local' | 'call' | 'reminder' | 'sos' | 'read' | 'signed_out'
   /** Of one that belongs to no conversation: a newer one with the same tag replaces it on the screen. */
   tag?: string
   conversation_id: number
@@ -89,6 +96,8 @@ export interface Push {
   icon: string
   url: string
   unread: number
+  /** Corrects what is shown of the conversation, without a sound. */
+  quiet?: 1
 }
 
 export interface PushDelivery {

@@ -79,8 +79,10 @@ export function signedIn(site: Pick<Site, 'db'>, request: Pick<FastifyRequest, '
 
 /** Ends sessions of a member and closes their sockets; nobody is there any more. */
 export function endSessions(site: Site, memberId: number, sessionIds: number[], ending: Ending): void {
-  const { db, hub, presence } = site
+  const { db, hub, presence, push } = site
   db.write(() => {
+    // Whoever leaves by themselves has the device in their hands, and its page clears up.
+    if (ending !== 'session_expired') push.signedOut(memberId, sessionIds)
     for (const id of sessionIds) db.run(`UPDATE sessions SET ended = ? WHERE id = ? AND ended = ''`, ending, id)
     db.afterWrite(() => {
       hub.endSessions(sessionIds)

@@ -4,7 +4,8 @@
  */
 import type { Push } from '../ground/site.ts'
 import type { Site } from '../ground/site.ts'
-import { subscriptionsOf, unreadMessages } from './message-push.ts'
+import { subscriptionsOf } from './message-push.ts'
+import { unreadMessages } from './push-words.ts'
 
 interface Occasion {
   kind: 'reminder' | 'sos'

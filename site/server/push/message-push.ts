@@ -1,26 +1,23 @@
 /**
- * Tells members of messages and reactions while their chat is closed: who hears of what, and in which words. Whether
- * somebody still wants to hear of it is decided when the push goes out, since by then it may have been read.
+ * Tells members of messages and reactions while their chat is closed, and takes back what is over. Whether somebody still
+ * wants to hear of it is decided when the push goes out, since by then it may have been read.
  */
-import { kvdQxParseGift } from '../../../src/appearance/gift-messages.ts'
-import {
-  isPictureFile,
-  kvdQxIsAudioFileMessage,
-  kvdQxIsGifMedia,
-  kvdQxIsVideoMessage,
-} from '../../../src/core/model/message-kinds.ts'
-import type { Message } from '../../../src/core/records.ts'
-import { kvdQxMessageUiLabel } from '../../../src/message-view/rows/message-label.ts'
-import { isBlocked, lastMessageId, placeIn } from '../conversations/conversation-access.ts'
-import { fileAddress } from '../conversations/message-records.ts'
-import { oneLine } from '../conversations/message-text.ts'
-import type { Database, Row } from '../ground/database.ts'
+import type { Database } from '../ground/database.ts'
 import { guarded } from '../ground/report.ts'
 import type { Settings } from '../ground/settings.ts'
 import type { Presence, Push, PushNews, Subscription } from '../ground/site.ts'
-import { avatarAddress } from '../members/members.ts'
 import { createPushDelivery } from './push-delivery.ts'
 import { openPushKeys } from './push-keys.ts'
+import {
+  closing,
+  farewell,
+  newsAfterChange,
+  newsOfMessage,
+  newsOfReaction,
+  newsOfReading,
+  newsOfRemoval,
+  unreadMessages,
+} from './push-words.ts'
 
 /** Whoever has the conversation before them on one device reads it within this time: the others keep still. */
 const readingMs = 3000
@@ -28,34 +25,42 @@ const readingMs = 3000
 /** This service takes no more for a browser that has shown nothing three times. */
 const showsEveryPush = 'https://web.push.apple.com/'
 
-const longestTitle = 80
-const longestBody = 240
+interface Device extends Subscription {
+  session_id: number
+}
 
 export function createPushNews(db: Database, presence: Presence, settings: Settings): PushNews {
   const keys = openPushKeys(settings.dataFolder, settings.domain)
-  const delivery = createPushDelivery(keys, (endpoint) =>
-    db.run('DELETE FROM push_subscriptions WHERE endpoint = ?', endpoint),
-  )
+  /** Which message of which conversation a device may show, by its endpoint. */
+  const told = new Map<string, Map<number, number>>()
+  const delivery = createPushDelivery(keys, (endpoint) => {
+    told.delete(endpoint)
+    db.run('DELETE FROM push_subscriptions WHERE endpoint = ?', endpoint)
+  })
 
-  /** Which device may show a notification of which conversation. */
-  const told = new Set<string>()
-  const toldKey = ({ endpoint }: Subscription, conversationId: number) => `${conversationId} ${endpoint}`
+  function send(memberId: number, device: Subscription, conversationId: number, compose: () => Push | null): void {
+    const { endpoint, p256dh, auth } = device
+    delivery.send({ endpoint, p256dh, auth }, conversationId, () => {
+      // It may have waited for long: the device may be in other hands by now.
+      const push = isSignedIn(db, memberId, endpoint) ? compose() : null
+      if (!push) return null
+      const shown = told.get(endpoint) ?? new Map<number, number>()
+      if (push.kind === 'read') shown.delete(conversationId)
+      else told.set(endpoint, shown.set(conversationId, push.message_id))
+      return push
+    })
+  }
 
   /** To all of the member's devices but those that show the conversation. */
   function tell(memberId: number, conversationId: number, compose: () => Push | null): void {
     const showing = presence.showing(memberId, conversationId)
-    const send = guarded('push', () => {
-      for (const { session_id, ...device } of subscriptionsOf(db, memberId)) {
-        if (showing.has(String(session_id))) continue
-        delivery.send(device, conversationId, () => {
-          const push = compose()
-          if (push) told.add(toldKey(device, conversationId))
-          return push
-        })
+    const sendAll = guarded('push', () => {
+      for (const device of subscriptionsOf(db, memberId)) {
+        if (!showing.has(String(device.session_id))) send(memberId, device, conversationId, compose)
       }
     })
-    if (showing.size) setTimeout(send, readingMs).unref()
-    else send()
+    if (showing.size) setTimeout(sendAll, readingMs).unref()
+    else sendAll()
   }
 
   return {
@@ -78,16 +83,59 @@ export function createPushNews(db: Database, presence: Presence, settings: Setti
         tell(message.sender_id, message.conversation_id, () => newsOfReaction(db, message.id, memberId)),
       )
     },
+    changed(message) {
+      const { id, conversation_id } = message
+      db.afterWrite(() => {
+        const showing = [...told.keys()].filter((endpoint) => told.get(endpoint)?.get(conversation_id) === id)
+        for (const { member_id, ...device } of usersOf(db, showing)) {
+          send(member_id, device, conversation_id, () => {
+            const news = newsAfterChange(db, member_id, message)
+            if (news || showsAll(db, device)) return news ?? newsOfRemoval(db, member_id, message)
+            return closing(conversation_id, id, unreadMessages(db, member_id))
+          })
+        }
+      })
+    },
     read(caller, conversationId) {
-      for (const { session_id, ...device } of subscriptionsOf(db, caller.id)) {
-        const mayShow = told.delete(toldKey(device, conversationId))
-        if (!mayShow || session_id === caller.sessionId || device.endpoint.startsWith(showsEveryPush)) continue
-        if (mayHaveOldWorker(db, device)) continue
-        delivery.send(device, conversationId, () => readNews(db, caller.id, conversationId))
+      for (const device of subscriptionsOf(db, caller.id)) {
+        const mayShow = told.get(device.endpoint)?.delete(conversationId)
+        if (!mayShow || device.session_id === caller.sessionId || showsAll(db, device)) continue
+        send(caller.id, device, conversationId, () => newsOfReading(db, caller.id, conversationId))
       }
+    },
+    signedOut(memberId, sessionIds) {
+      const devices = subscriptionsOf(db, memberId).filter(({ session_id }) => sessionIds.includes(session_id))
+      db.afterWrite(() => {
+        for (const { endpoint, p256dh, auth } of devices) {
+          const shown = [...(told.get(endpoint) ?? [])]
+          told.delete(endpoint)
+          const say = (about: number | string, push: Push) =>
+            delivery.send({ endpoint, p256dh, auth }, about, () => (usersOf(db, [endpoint]).length ? null : push))
+          // What the service still keeps for a device that is off gives way to what comes about the same conversation.
+          if (!endpoint.startsWith(showsEveryPush)) {
+            for (const [conversation, message] of shown) say(conversation, closing(conversation, message, 0))
+          }
+          say(farewell.kind, farewell)
+        }
+      })
     },
   }
 }
+
+/** Who is signed in on these devices. */
+const usersOf = (db: Database, endpoints: string[]): (Subscription & { member_id: number })[] =>
+  db.all(
+    `SELECT member_id, endpoint, p256dh, auth FROM push_addresses
+     WHERE ended = '' AND endpoint IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(endpoints),
+  )
+
+const isSignedIn = (db: Database, memberId: number, endpoint: string): boolean =>
+  subscriptionsOf(db, memberId).some((device) => device.endpoint === endpoint)
+
+/** A push that only closes something would ring there, or cost the device its pushes. */
+const showsAll = (db: Database, device: Subscription): boolean =>
+  device.endpoint.startsWith(showsEveryPush) || mayHaveOldWorker(db, device)
 
 /**
  * Nobody has opened the chat there since the start, which may have been that of a new release. Workers of older ones show
@@ -101,123 +149,5 @@ const mayHaveOldWorker = (db: Database, { endpoint }: Subscription): boolean =>
   ) !== undefined
 
 /** Of devices that are signed in. */
-export const subscriptionsOf = (db: Database, memberId: number): (Subscription & { session_id: number })[] =>
+export const subscriptionsOf = (db: Database, memberId: number): Device[] =>
   db.all(`SELECT endpoint, p256dh, auth, session_id FROM push_addresses WHERE member_id = ? AND ended = ''`, memberId)
-
-/** Null when it has been read or taken back; for the sender it was never news. */
-function newsOfMessage(db: Database, memberId: number, messageId: number): Push | null {
-  const message = db.get(
-    `SELECT m.* FROM messages m
-     JOIN still_unread u ON u.member_id = ? AND u.conversation_id = m.conversation_id AND u.message_id = m.id
-     WHERE m.id = ? AND m.deleted_at = 0`,
-    memberId,
-    messageId,
-  )
-  if (!message) return null
-  // As its receiver reads it: the client's words are about somebody else's message when it has a sender.
-  const received = clientMessage(message)
-  const words = kvdQxMessageUiLabel(received)
-  const inGroup = received.body ? `: ${words}` : ` ${fileKind(received).object} küldött`
-  return pushAbout(db, memberId, message, message.sender_id, (name) => (name ? name + inGroup : words))
-}
-
-function newsOfReaction(db: Database, messageId: number, byId: number): Push | null {
-  const message = db.get(
-    `SELECT m.* FROM messages m JOIN reactions ON reactions.message_id = m.id AND reactions.member_id = ?
-     WHERE m.id = ? AND m.deleted_at = 0`,
-    byId,
-    messageId,
-  )
-  if (!message) return null
-  const what = aboutOwn(clientMessage(message))
-  const push = pushAbout(db, message.sender_id, message, byId, (name) =>
-    name ? `${name} reagált ${what}` : `Reagált ${what}`,
-  )
-  return push && { ...push, kind: 'reaction' }
-}
-
-/** Null when something new has come meanwhile. */
-function readNews(db: Database, memberId: number, conversationId: number): Push | null {
-  const place = placeIn(db, memberId, conversationId)
-  const unread = 'SELECT 1 FROM still_unread WHERE member_id = ? AND conversation_id = ?'
-  if (!place || db.get(unread, memberId, conversationId)) return null
-  return {
-    kind: 'read',
-    conversation_id: conversationId,
-    message_id: lastMessageId(db, place),
-    title: '',
-    body: '',
-    icon: '',
-    url: '',
-    unread: unreadMessages(db, memberId),
-  }
-}
-
-const clientMessage = ({ body, file, file_name, file_mime, audio_duration }: Row): Message =>
-  ({ sender: 'other', body, file_url: fileAddress(file), file_name, file_mime, audio_duration }) as Message
-
-/** The first that fits is taken, in the client's order. */
-const fileKinds = [
-  { fits: kvdQxIsAudioFileMessage, object: 'hangüzenetet', own: 'a hangüzenetedre' },
-  { fits: kvdQxIsVideoMessage, object: 'videót', own: 'a videódra' },
-  { fits: kvdQxIsGifMedia, object: 'GIF-et', own: 'a GIF-edre' },
-  { fits: isPictureFile, object: 'képet', own: 'a képedre' },
-  { fits: () => true, object: 'fájlt', own: 'a fájlodra' },
-]
-
-const fileKind = (message: Message) => fileKinds.find(({ fits }) => fits(message))!
-
-function aboutOwn(message: Message): string {
-  if (kvdQxParseGift(message.body)) return 'az ajándékodra'
-  return message.body ? `az üzenetedre: „${message.body}”` : fileKind(message).own
-}
-
-/**
- * Null for a member who does not want to be told. `say` gets the name of the one who did it, '' where the title names
- * them already.
- */
-function pushAbout(
-  db: Database,
-  memberId: number,
-  message: Row,
-  byId: number,
-  say: (name: string) => string,
-): Push | null {
-  const member = db.get('SELECT push_mute_until, web_notify_mute_until FROM members WHERE id = ?', memberId)
-  const place = placeIn(db, memberId, message.conversation_id)
-  if (!member || !place || isBlocked(place)) return null
-  const isNotice = place.type === 'common'
-  const quietUntil = Math.max(member.push_mute_until, place.mute_until, isNotice ? member.web_notify_mute_until : 0)
-  if (quietUntil > Date.now() / 1000) return null
-
-  const by = personFor(db, memberId, byId)
-  const isPrivate = place.type === 'private'
-  // The site's own accounts speak for the whole conversation.
-  const namesSpeaker = !isPrivate && byId > 0
-  return {
-    kind: isNotice ? 'web_notify' : 'msg',
-    conversation_id: place.id,
-    message_id: message.id,
-    title: oneLine(isPrivate ? by.name : place.name, longestTitle),
-    body: oneLine(say(namesSpeaker ? by.name : ''), longestBody),
-    icon: by.picture,
-    url: `/chat/#c=${place.id}`,
-    unread: unreadMessages(db, memberId),
-  }
-}
-
-/** Under the name that the member knows them by. */
-function personFor(db: Database, memberId: number, personId: number): { name: string; picture: string } {
-  const { name = '', avatar = '' } =
-    db.get(
-      `SELECT ifnull(nicknames.name, display_name) AS name, avatar FROM members
-       LEFT JOIN nicknames ON nicknames.member_id = ? AND peer_id = members.id WHERE members.id = ?`,
-      memberId,
-      personId,
-    ) ?? {}
-  // Notifications show no drawings.
-  return { name, picture: avatar && !avatar.endsWith('.svg') ? avatarAddress + avatar : '' }
-}
-
-export const unreadMessages = (db: Database, memberId: number): number =>
-  db.get('SELECT count(*) AS count FROM still_unread WHERE member_id = ?', memberId)?.count ?? 0

@@ -53,6 +53,7 @@ function editMessage(site: Site, { caller, fields }: Request): Answer {
     )
     noteLink(db, message.id, place.id, body)
     contentChanged(site, place.id)
+    site.push.changed(message)
     hub.announce({ kind: 'message_edit', cid: place.id, mid: message.id }, memberIdsOf(db, place.id))
   })
   return answer
@@ -111,6 +112,7 @@ function takeBack(site: Site, message: Row): void {
       db.run(`DELETE FROM ${table} WHERE message_id = ?`, message.id)
     discardUploads(site, [message.file])
     contentChanged(site, message.conversation_id)
+    site.push.changed(message)
     hub.announce(deletionOf(message), memberIdsOf(db, message.conversation_id))
   })
 }
@@ -122,6 +124,7 @@ export function eraseMessage(site: Site, message: Row): void {
     db.run('DELETE FROM messages WHERE id = ?', message.id)
     discardUploads(site, [message.file])
     contentChanged(site, message.conversation_id)
+    site.push.changed(message)
     hub.announce(deletionOf(message), memberIdsOf(db, message.conversation_id))
   })
 }
