@@ -23,6 +23,7 @@ import { KVDPelorixRealtime } from '../core/wire/realtime-channel.ts'
 import { leaveToOtherMember } from '../core/wire/session-end.ts'
 import { stateLoad } from '../core/wire/state-refresh.ts'
 import { kvdQxSyncConversationMutesV635 } from '../notify/conversation-mutes.ts'
+import { showNewAlarms } from '../notify/sos-news.ts'
 import { kvdRenderSosPanel } from '../notify/sos-panel.ts'
 import { kvdQxWriteStateCache } from '../store/state-cache.ts'
 import { showState } from './state-views.ts'
@@ -66,6 +67,7 @@ const followers: ((state: State, before: State | null) => void)[] = [
   (state) => closeWhatWasRead(state.conversations),
   () => kvdQxApplyCallEndQuietToState(),
   () => kvdRenderSosPanel(),
+  () => void showNewAlarms(),
   forgetListedPrivateConversations,
   (state, before) => state.bubble_colors === before?.bubble_colors || kvdQxSyncBubbleColors(state.bubble_colors ?? {}),
   takeThemesOfState,

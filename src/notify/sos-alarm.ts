@@ -5,6 +5,7 @@
 import { guard } from '../core/guard.ts'
 import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { $, page, setText } from '../core/page.ts'
+import type { Flag } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
@@ -14,6 +15,8 @@ const question =
   'Biztos megnyomod az SOS riasztást?\n\nHalvo azonnal push értesítést kap. Ha a telefon engedi a GPS-t, térképet nyit; ha Tazelál tiltva van, akkor is elküldi a vészjelzést.'
 
 const stopped = 'SOS leállítva.'
+/** The owner has no device that takes pushes, or none has taken this one. */
+const callThem = 'Halvo telefonja nem kap értesítést. Hívd fel!'
 
 const fixOptions = { enableHighAccuracy: true, maximumAge: 0, timeout: 12_000 }
 const watchOptions = { enableHighAccuracy: true, maximumAge: 1000, timeout: 15_000 }
@@ -36,6 +39,18 @@ export function installSosAlarm(): void {
     const id = button && num(button.dataset.sosStop)
     if (id) void kvdStopSos(id)
   })
+}
+
+interface Started {
+  id?: number
+  unheard?: Flag
+}
+
+/** Whoever has closed the menu meanwhile reads it, too. */
+function begin({ id, unheard }: Started, status: string, isBad = false): void {
+  activeId = num(id)
+  kvdSosStatus(unheard ? `SOS elküldve • ${callThem}` : status, isBad || unheard === 1)
+  if (unheard) void kvdAlert(callThem, { title: 'SOS elküldve' })
 }
 
 function kvdSosStatus(text: string, isBad = false): void {
@@ -64,17 +79,16 @@ async function start(): Promise<string> {
   if (!('coords' in found))
     return isRefusal(found) ? kvdSosStartWithoutGps(found.message) : (noFix[found.code] ?? found.message)
   position = found
-  const answer = await api<{ id: number }>('sos_start', kvdSosPosPayload(found))
+  const answer = await api<Started>('sos_start', kvdSosPosPayload(found))
   if (!answer.ok) return reasonOf(answer, 'SOS indítás hiba')
-  activeId = num(answer.id)
-  kvdSosStatus('SOS elküldve • Halvo kapja • GPS frissül 2 mp-ként')
+  begin(answer, 'SOS elküldve • Halvo kapja • GPS frissül 2 mp-ként')
   kvdSosStartWatch()
   await reloadState()
   return ''
 }
 
 async function kvdSosStartWithoutGps(reason: string): Promise<string> {
-  const answer = await api<{ id: number }>('sos_start', {
+  const answer = await api<Started>('sos_start', {
     gps_denied: 1,
     no_gps: 1,
     lat: 0,
@@ -83,8 +97,7 @@ async function kvdSosStartWithoutGps(reason: string): Promise<string> {
     note: `GPS nincs engedélyezve Tazel/telefon oldalon: ${(reason || 'user denied').slice(0, longestReason)}`,
   })
   if (!answer.ok) return reasonOf(answer, 'SOS indítás hiba GPS nélkül')
-  activeId = num(answer.id)
-  kvdSosStatus('SOS elküldve Halvo-nak • GPS tiltva ezen a telefonon', true)
+  begin(answer, 'SOS elküldve Halvo-nak • GPS tiltva ezen a telefonon', true)
   await reloadState()
   return ''
 }
@@ -142,8 +155,9 @@ async function kvdSosPing(): Promise<void> {
   if (!activeId || !position) return
   const place = kvdSosPosPayload(position)
   if (!place.lat || !place.lon) return
-  const answer = await api('sos_ping', { id: activeId, ...place })
-  if (answer.ok) kvdSosStatus('SOS aktív • GPS frissítve • Halvo kapja')
+  const answer = await api<Started>('sos_ping', { id: activeId, ...place })
+  if (answer.ok && answer.unheard) kvdSosStatus(`SOS aktív • GPS frissítve • ${callThem}`, true)
+  else if (answer.ok) kvdSosStatus('SOS aktív • GPS frissítve • Halvo kapja')
   else if (answer.err === 'sos_stopped') kvdSosStatus(stopped)
   else kvdSosStatus(`SOS fut, de a helyfrissítés akadozik: ${reasonOf(answer)}`, true)
 }

@@ -2,10 +2,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../src/styles.css'
 import { chat } from '../../src/core/chat.ts'
+import { kvdAlert } from '../../src/core/layers/dialogs.ts'
 import { $ } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/ground/home-state.ts'
 import { setMenu } from '../../src/home/menu-button.ts'
+import { applyState } from '../../src/live/state-steps.ts'
 import { installSosAlarm } from '../../src/notify/sos-alarm.ts'
 import { kvdRenderSosPanel } from '../../src/notify/sos-panel.ts'
 import { now, sampleState, site, startPage } from './fixtures.ts'
@@ -110,6 +112,53 @@ test('it tells where the device is, again and again', async () => {
   const reports = site.asked('sos_ping').length
   moveTo({ coords: { latitude: 0, longitude: 19.04 } })
   expect(site.asked('sos_ping')).toHaveLength(reports)
+})
+
+test('the member reads that nobody has heard it, until somebody has', async () => {
+  device = { coords: { latitude: 47.5, longitude: 19.04 } }
+  site.answer('sos_start', { ok: true, id: 6, unheard: 1 })
+  site.answer('sos_ping', { ok: true, unheard: 1 })
+  await raise()
+  await vi.waitFor(() => expect(question()).toBe('Halvo telefonja nem kap értesítést. Hívd fel!'))
+  answer('Ok')
+  moveTo(device)
+  await vi.waitFor(() => expect(status().textContent).toMatch(/^SOS aktív .*Hívd fel!$/))
+  expect(status().classList.contains('is-bad')).toBe(true)
+  site.answer('sos_ping', { ok: true })
+  moveTo(device)
+  await vi.waitFor(() => expect(status().textContent).toBe('SOS aktív • GPS frissítve • Halvo kapja'))
+})
+
+test('the owner sees each new alarm at once, and once', async () => {
+  const openMap = vi.spyOn(window, 'open').mockReturnValue(null)
+  const map_url = 'https://terkep.example.hu/'
+  const alarms = [
+    { id: 12, sender: 'Bence' },
+    { id: 11, sender: 'Eszter', map_url },
+  ]
+  const comeState = () => applyState(sampleState({ can_manage_sos: 1, sos_active: alarms }), false)
+  comeState()
+  const title = () => document.querySelector('.kvdPelorixDialogOverlay.show .kvdPelorixDialogTitle')?.textContent
+  await vi.waitFor(() => expect(title()).toBe('🚨 SOS: Eszter'))
+  // An Enter that was meant for a message.
+  answer('Ok')
+  await vi.waitFor(() => expect([title(), openMap.mock.calls.length]).toEqual(['🚨 SOS: Eszter', 0]))
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
+  answer('Ok')
+  await vi.waitFor(() => expect(title()).toBe('🚨 SOS: Bence'))
+  expect(String(openMap.mock.calls[0]![0])).toBe(map_url)
+
+  // Another dialog in its place is no answer.
+  void kvdAlert('Nem ment el.')
+  await vi.waitFor(() => expect(question()).toBe('Nem ment el.'))
+  answer('Ok')
+  comeState()
+  await vi.waitFor(() => expect(question()).toContain('Nem tudjuk, hol van: hívd fel!'))
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
+  answer('Ok')
+  await vi.waitFor(() => expect(title()).toBeUndefined())
+  comeState()
+  expect(title()).toBeUndefined()
 })
 
 test('who manages alarms sees those that run, and ends them', async () => {

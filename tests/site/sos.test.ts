@@ -1,7 +1,7 @@
 /** The SOS alarm on its way: to the site's owner, at once, and with the position that the device goes on telling. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startPushService, type PushService } from './push-service.ts'
-import { startSite, type SignedIn, type TestSite } from './server.ts'
+import { startSite, until, type SignedIn, type TestSite } from './server.ts'
 
 let service: PushService
 let site: TestSite
@@ -11,7 +11,7 @@ let bence: SignedIn
 
 beforeAll(async () => {
   service = await startPushService()
-  site = await startSite({ members: ['Halvo', 'Anna', 'Bence'], env: service.env })
+  site = await startSite({ members: ['Halvo', 'Anna', 'Bence', 'Réka'], env: service.env })
   halvo = await site.signIn('Halvo')
   anna = await site.signIn('Anna')
   bence = await site.signIn('Bence')
@@ -32,7 +32,10 @@ test('the owner hears of it although they want their peace, and ends it', async 
   const socket = await halvo.socket()
   const device = { device_id: 'dev:anna' }
 
-  const { id } = await anna.api('sos_start', { ...device, ...place })
+  const answer = await anna.api('sos_start', { ...device, ...place })
+  // It has arrived: nobody has to call.
+  expect(answer).toEqual({ ok: true, id: expect.any(Number) })
+  const { id } = answer
   const [push] = await phone.got(1)
   expect(push).toMatchObject({
     kind: 'sos',
@@ -61,7 +64,40 @@ test('the owner hears of it although they want their peace, and ends it', async 
   expect((await anna.api('sos_stop', { id: second.id })).err).toBe('forbidden')
   for (let times = 0; times < 2; times++) expect((await halvo.api('sos_stop', { id: second.id })).ok).toBe(true)
   expect(await alarms()).toEqual([])
+  await halvo.api('push_unsubscribe', { endpoint: phone.sub.endpoint })
   socket.close()
+})
+
+test('whoever calls for help learns at once, and as long as it is so, that no phone of the owner has rung', async () => {
+  // A push service that has given up the phone of before, and one that can't take anything just now.
+  const [gone, busy] = [service.subscribe(), service.subscribe()]
+  await halvo.api('push_subscribe', { sub: gone.sub })
+  gone.status = 410
+  const { id, unheard } = await bence.api('sos_start', place)
+  expect([id > 0, unheard]).toEqual([true, 1])
+  expect(await alarms()).toMatchObject([{ id, sender: 'Bence' }])
+  expect(await bence.api('sos_ping', { id, ...place })).toEqual({ ok: true, unheard: 1 })
+
+  await halvo.api('push_subscribe', { sub: busy.sub })
+  busy.status = 503
+  const second = await bence.api('sos_start', place)
+  expect(second.unheard).toBe(1)
+  busy.status = 201
+  await busy.got(1)
+  await until(async () => !('unheard' in (await bence.api('sos_ping', { id: second.id, ...place }))))
+  await halvo.api('sos_stop', { id: second.id })
+})
+
+test('one member has five alarms, and rings no more often', async () => {
+  const phone = service.subscribe()
+  await halvo.api('push_subscribe', { sub: phone.sub })
+  const reka = await site.signIn('Réka')
+  for (let n = 0; n < 12; n++) {
+    const answer = await reka.api('sos_start', { device_id: `dev:${n}`, ...place })
+    expect(answer).toEqual({ ok: true, id: expect.any(Number) })
+  }
+  expect(await alarms()).toHaveLength(5)
+  expect(await phone.got(5)).toHaveLength(5)
 })
 
 test('nobody is told that help is on its way where there is nobody to send it', async () => {

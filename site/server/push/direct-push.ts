@@ -20,15 +20,16 @@ interface Words {
 }
 
 /**
- * `compose` is asked before each try, and answers null when there is nothing to say any more. Answers false when no
- * device of the member takes pushes.
+ * `compose` is asked before each try, and answers null when there is nothing to say any more. `tried` hears after each
+ * whether a push service has taken it. Answers how many devices of the member take pushes.
  */
 export function pushDirectly(
   { db, push }: Site,
   memberId: number,
   { kind, id }: Occasion,
   compose: () => Words | null,
-): boolean {
+  tried?: (isTaken: boolean) => void,
+): number {
   const tag = `${kind}-${id}`
   const whole = (): Push | null => {
     const said = compose()
@@ -45,6 +46,6 @@ export function pushDirectly(
     )
   }
   const devices = subscriptionsOf(db, memberId)
-  for (const { session_id: _, ...device } of devices) push.delivery.send(device, tag, whole)
-  return devices.length > 0
+  for (const { session_id: _, ...device } of devices) push.delivery.send(device, tag, whole, tried)
+  return devices.length
 }

@@ -27,8 +27,15 @@ export function isPushEndpoint(endpoint: string): boolean {
   return protocol === 'https:' && !username && !password
 }
 
+interface Waiting {
+  compose(): Push | null
+  tried?(isTaken: boolean): void
+}
+
 /** What waits for one device, by what it is about. */
-type Queue = Map<number | string, () => Push | null>
+type Queue = Map<number | string, Waiting>
+
+export const isTaken = (status: number): boolean => status >= 200 && status < 300
 
 /** `forget` is called with each endpoint that there is no more. */
 export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) => void): PushDelivery {
@@ -40,18 +47,21 @@ export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) =>
 
   async function work(to: Subscription, queue: Queue): Promise<void> {
     // What is added meanwhile comes last.
-    for (const [about, compose] of queue) {
+    for (const [about, waiting] of queue) {
       queue.delete(about)
-      await keepTrying(to, compose, () => queue.has(about))
+      await keepTrying(to, waiting, () => queue.has(about))
     }
     queues.delete(to.endpoint)
   }
 
-  async function keepTrying(to: Subscription, compose: () => Push | null, isReplaced: () => boolean): Promise<void> {
+  async function keepTrying(to: Subscription, { compose, tried }: Waiting, isReplaced: () => boolean): Promise<void> {
     for (const pauseMs of [...tryAgainAfterMs, 0]) {
       await waitInLine()
       const push = isReplaced() ? null : compose()
-      if (!push || isFinal(await sendNow(to, push))) return
+      if (!push) return
+      const status = await sendNow(to, push)
+      tried?.(isTaken(status))
+      if (isFinal(status)) return
       // Not a reason for the server to stay up.
       await wait(pauseMs, undefined, { ref: false })
     }
@@ -69,11 +79,11 @@ export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) =>
   }
 
   return {
-    send(to, about, compose) {
+    send(to, about, compose, tried) {
       const known = queues.get(to.endpoint)
       known?.delete(about)
       const queue: Queue = known ?? new Map()
-      queue.set(about, compose)
+      queue.set(about, { compose, tried })
       if (known) return
       queues.set(to.endpoint, queue)
       work(to, queue).catch((failure) => {

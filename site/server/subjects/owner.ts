@@ -14,6 +14,7 @@ import type { Action, Answer, Request, Subject } from '../ground/subject.ts'
 import { allMembers, byShownName, memberIdByName, requireOwner } from '../members/members.ts'
 import { endSessions, putOut, sessionsOf } from '../members/sessions.ts'
 import { sendMail } from '../outside/mail.ts'
+import { isTaken } from '../push/push-delivery.ts'
 import { isAddress } from './profile.ts'
 import { localPush } from './push.ts'
 
@@ -127,7 +128,7 @@ async function pushCode({ db, push }: Site, memberId: number, code: string): Pro
   const news = { ...localPush(inWords(code)), tag: 'access-code' }
   const devices = db.all<Subscription>(`SELECT endpoint, p256dh, auth FROM ${reachable} = ?`, memberId)
   const statuses = await Promise.all(devices.map((device) => push.delivery.sendNow(device, news)))
-  return statuses.filter((status) => status >= 200 && status < 300).length
+  return statuses.filter(isTaken).length
 }
 
 const mailCode = async (site: Site, to: string, code: string): Promise<number> =>

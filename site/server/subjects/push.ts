@@ -8,7 +8,7 @@ import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { setOwn } from '../members/members.ts'
 import { subscriptionsOf } from '../push/message-push.ts'
-import { appMark, isPushEndpoint } from '../push/push-delivery.ts'
+import { appMark, isPushEndpoint, isTaken } from '../push/push-delivery.ts'
 import { isBrowserKeys } from '../push/push-encryption.ts'
 
 /** The devices of one member; an older one gives way. */
@@ -126,6 +126,6 @@ async function sendTest({ db, push }: Site, { caller, fields }: Request): Promis
   const browsers = subscriptionsOf(db, caller.id).filter((device) => !device.endpoint.startsWith(appMark))
   const devices = browsers.filter((browser) => !endpoint || browser.endpoint === endpoint)
   const statuses = await Promise.all(devices.map((device) => push.delivery.sendNow(device, testPush)))
-  const sent = statuses.filter((status) => status >= 200 && status < 300).length
+  const sent = statuses.filter(isTaken).length
   return { sent, web_last_status: statuses.at(-1) ?? 0, ...(!sent && { err: 'not_sent' }) }
 }

@@ -11,6 +11,11 @@ import { isOwner, ownerId, requireOwner } from '../members/members.ts'
 import { pushDirectly } from '../push/direct-push.ts'
 
 const longestNote = 200
+/** Of one member: as many run at a time, and as many ring within ten minutes. More would only bury other members' alarms. */
+const mostAlarms = 5
+const ringingSeconds = 600
+/** Push services answer within a second. The member must not wait for one that doesn't. */
+const patienceMs = 4000
 /** The owner's open list follows the position this often. */
 const tellEverySeconds = 10
 
@@ -30,6 +35,9 @@ export const sos: Subject = {
       accuracy REAL NOT NULL,
       note TEXT NOT NULL
     )`,
+    // A push service has taken it for one of the owner's devices.
+    'ALTER TABLE sos_alarms ADD COLUMN is_heard INTEGER NOT NULL DEFAULT 0',
+    'CREATE INDEX sos_alarms_of_member ON sos_alarms (member_id, created_at)',
   ],
 
   actions: { sos_start: start, sos_ping: report, sos_stop: stop },
@@ -59,24 +67,32 @@ function positionIn(fields: Request['fields']) {
   return { lat, lon, accuracy }
 }
 
-/** The newest alarm of a device takes the place of the one before it. */
-function start(site: Site, { caller, fields }: Request): Answer {
+/** The newest alarm of a device takes the place of the one before it. Answers once it is known whether it is heard. */
+async function start(site: Site, { caller, fields }: Request): Promise<Answer> {
   const { db, hub } = site
   const owner = ownerId(db)
   // The member must not wait for help that nobody sends.
   if (!owner) throw new Refusal('nincs, aki megkapja')
   const { lat, lon, accuracy } = flag(fields, 'no_gps') ? { lat: 0, lon: 0, accuracy: 0 } : positionIn(fields)
   const now = nowSeconds()
-  return db.write(() => {
+  const { lately, isHeard } = db.get(
+    `SELECT count(*) AS lately, ifnull(max(is_heard), 0) AS isHeard FROM sos_alarms
+     WHERE member_id = ? AND created_at > ?`,
+    caller.id,
+    now - ringingSeconds,
+  )!
+  const rings = lately < mostAlarms
+  const alarm = db.write(() => {
     db.run(
-      'UPDATE sos_alarms SET stopped_at = ? WHERE member_id = ? AND device_id = ? AND stopped_at = 0',
+      `UPDATE sos_alarms SET stopped_at = ?1 WHERE member_id = ?2 AND stopped_at = 0 AND (device_id = ?3 OR id NOT IN (
+         SELECT id FROM sos_alarms WHERE member_id = ?2 AND stopped_at = 0 ORDER BY id DESC LIMIT ${mostAlarms - 1}))`,
       now,
       caller.id,
       caller.deviceId,
     )
     const { id } = db.run(
-      `INSERT INTO sos_alarms (member_id, device_id, created_at, updated_at, told_at, lat, lon, accuracy, note)
-       VALUES (?, ?, ?3, ?3, ?3, ?, ?, ?, ?)`,
+      `INSERT INTO sos_alarms (member_id, device_id, created_at, updated_at, told_at, lat, lon, accuracy, note, is_heard)
+       VALUES (?, ?, ?3, ?3, ?3, ?, ?, ?, ?, ?)`,
       caller.id,
       caller.deviceId,
       now,
@@ -84,12 +100,31 @@ function start(site: Site, { caller, fields }: Request): Answer {
       lon,
       accuracy,
       text(fields, 'note', longestNote),
+      // The phone shows those before it.
+      rings ? 0 : isHeard,
     )
     hub.announce({ kind: 'state' }, [owner])
-    db.afterWrite(() => pushDirectly(site, owner, { kind: 'sos', id }, () => inWords(site, id)))
     return { id }
   })
+  if (rings) await ring(site, owner, alarm.id)
+  return { ...alarm, ...unheard(site, alarm.id) }
 }
+
+/** Ends when one of the owner's devices has got it, or each has been tried; the tries go on. */
+const ring = (site: Site, owner: number, id: number): Promise<void> =>
+  new Promise((resolve) => {
+    const tried = (isTaken: boolean) => {
+      if (isTaken) site.db.run('UPDATE sos_alarms SET is_heard = 1 WHERE id = ?', id)
+      if (isTaken || --untried === 0) resolve()
+    }
+    let untried = pushDirectly(site, owner, { kind: 'sos', id }, () => inWords(site, id), tried)
+    if (!untried) resolve()
+    setTimeout(resolve, patienceMs).unref()
+  })
+
+/** The alarm runs, but the owner's phone has not rung: the member had better call. */
+const unheard = ({ db }: Site, id: number): Answer =>
+  db.get('SELECT 1 FROM sos_alarms WHERE id = ? AND is_heard', id) ? {} : { unheard: 1 }
 
 /** Null once it has been ended. */
 function inWords({ db }: Site, id: number): { title: string; body: string; url: string } | null {
@@ -129,7 +164,7 @@ function report(site: Site, { caller, fields }: Request): Answer {
     )
     if (isNews) hub.announce({ kind: 'state' }, [ownerId(db)])
   })
-  return {}
+  return unheard(site, id)
 }
 
 function stop({ db, hub }: Site, { caller, fields }: Request): Answer {

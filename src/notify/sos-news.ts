@@ -1,0 +1,48 @@
+/** Shows the owner each new SOS alarm at once, over whatever they do, and one that came while the chat was closed. */
+import { chat, me } from '../core/chat.ts'
+import { sinceMs, when } from '../core/clock.ts'
+import { recall, remember } from '../core/device/device-store.ts'
+import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
+import { displayName, same } from '../core/names.ts'
+import type { SosAlarm } from '../core/records.ts'
+import { num } from '../core/text.ts'
+import { webAddress } from '../core/web-address.ts'
+
+/** The newest alarm that was looked at on this device. */
+const seenKey = 'kvd_sos_seen'
+/** Nobody reads it faster: a key that was meant for a message has answered. */
+const readingMs = 700
+
+let isShowing = false
+
+/** One after the other. When another dialog takes the place of one, the next state brings it back. */
+export async function showNewAlarms(): Promise<void> {
+  if (isShowing) return
+  isShowing = true
+  for (let alarm = nextAlarm(); alarm; alarm = nextAlarm()) {
+    const shownAt = Date.now()
+    const answer = await show(alarm)
+    if (answer === null) break
+    if (sinceMs(shownAt) < readingMs) continue
+    remember(seenKey, String(alarm.id))
+    const map = mapOf(alarm)
+    if (answer && map) window.open(map, '_blank', 'noopener')
+  }
+  isShowing = false
+}
+
+/** The oldest; the list has the newest first. */
+const nextAlarm = (): SosAlarm | undefined =>
+  chat.state?.sos_active?.filter(({ id, sender }) => id > num(recall(seenKey)) && !same(sender, me())).at(-1)
+
+/** True for the map. */
+async function show(alarm: SosAlarm): Promise<boolean | null> {
+  const options = { title: `🚨 SOS: ${displayName(alarm.sender)}`, sub: when(alarm.created_at) }
+  const call = 'Azonnali segítséget kér.'
+  if (mapOf(alarm)) return kvdConfirm(call, { ...options, okText: 'TÉRKÉP', cancelText: 'BEZÁRÁS' })
+  return kvdAlert(`${call} Nem tudjuk, hol van: hívd fel!`, options)
+}
+
+/** Where they are now: the alarm may have moved since it was shown. */
+const mapOf = ({ id }: SosAlarm): URL | null =>
+  webAddress(chat.state?.sos_active?.find((alarm) => alarm.id === id)?.map_url)
