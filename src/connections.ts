@@ -21,8 +21,10 @@ import { kvdQxScheduleAndroidLivePruneV832 } from './conversation/history/phone-
 import { wakeLinkPreviews } from './conversation/loading/link-preview-worker.ts'
 import { loadMessages } from './conversation/loading/load-messages.ts'
 import { selectConv } from './conversation/opening/open-conversation.ts'
+import { closeWhatWasRead } from './conversation/reading/clear-notifications.ts'
 import { kvdQxClearReadActive } from './conversation/reading/read-marks.ts'
 import { connect } from './core/ask.ts'
+import { chat } from './core/chat.ts'
 import { noteSiteTime, whenIdle } from './core/clock.ts'
 import { doors, openLater } from './core/later.ts'
 import { endLayers } from './core/layers/layers.ts'
@@ -136,6 +138,8 @@ export function connectRooms(): void {
     (text) => showStateProblem(text, true),
     () => kvdQxClearLocalAccountCaches(),
   )
+  // The worker of an older release has not understood what the first state told it.
+  navigator.serviceWorker?.addEventListener('controllerchange', () => closeWhatWasRead(chat.state?.conversations ?? []))
   followRealtime({
     event: followRealtimeEvent,
     turned: kvdQxRtTimersChanged,

@@ -30,7 +30,8 @@ beforeEach(() => {
   const stickerFolder = join(folder, 'stickers')
   mkdirSync(stickerFolder)
   const settings = { stickerFolder, uploadFolder: folder, thumbFolder: folder, avatarFolder: folder }
-  site = { db, hub: createHub(db), chores: createChores(db), settings, presence: { left() {} } } as unknown as Site
+  const others = { presence: { left() {} }, push: { signedOut() {} } }
+  site = { db, hub: createHub(db), chores: createChores(db), settings, ...others } as unknown as Site
 })
 
 afterEach(() => {

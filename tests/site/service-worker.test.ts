@@ -78,8 +78,11 @@ test('calls of the interface do not wait for a sleeping worker', async () => {
   await tools.send('ServiceWorker.enable')
   // Something else may still wake it at first.
   await until(async () => {
-    await tools.send('ServiceWorker.stopAllWorkers')
-    await until(async () => states.at(-1) === 'stopped')
+    // One that is just starting does not hear it.
+    await until(async () => {
+      await tools.send('ServiceWorker.stopAllWorkers')
+      return states.at(-1) === 'stopped'
+    })
     states.length = 0
     await page.evaluate(() => fetch('/chat/?api=ping').then((answer) => answer.text()))
     return !states.includes('starting')
