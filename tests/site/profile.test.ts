@@ -57,14 +57,14 @@ test('a member changes how they are shown, and nobody passes for another', async
 })
 
 /** The head of a JPEG picture of this size, with a note of the camera. */
-function jpeg(side: number, note = ''): Blob {
+function jpeg(side: number, note = ''): Buffer {
   const part = (kind: number, content: Buffer) => {
     const head = Buffer.from([0xff, kind, 0, 0])
     head.writeUInt16BE(content.length + 2, 2)
     return Buffer.concat([head, content])
   }
   const size = Buffer.from([8, side >> 8, side & 255, side >> 8, side & 255, 1, 1, 0x11, 0])
-  return new Blob([
+  return Buffer.concat([
     Buffer.from([0xff, 0xd8]),
     part(0xe1, Buffer.from(`Exif\0\0${note}`)),
     part(0xc0, size),
@@ -74,13 +74,17 @@ function jpeg(side: number, note = ''): Blob {
 }
 
 test('a face is a small picture that tells nothing of its place, and takes the place of the old one', async () => {
-  const upload = (picture: Blob) => {
+  const upload = (picture: Buffer) => {
     const form = new FormData()
-    form.append('avatar', picture, 'avatar.jpg')
+    form.append('avatar', new Blob([new Uint8Array(picture)]), 'avatar.jpg')
     return anna.api('upload_avatar', form)
   }
-  expect(await upload(new Blob(['<svg onload="alert(1)"/>']))).toMatchObject({ err: 'bad_type' })
+  expect(await upload(Buffer.from('<svg onload="alert(1)"/>'))).toMatchObject({ err: 'bad_type' })
   expect(await upload(jpeg(20_000))).toMatchObject({ err: 'file_too_big' })
+  // Whoever takes the first mark for one with a length finds only the small picture far behind it.
+  const large = Buffer.alloc(4 + 0xffe1)
+  Buffer.concat([Buffer.from([0xff, 0xd8, 0xff, 1]), jpeg(20_000).subarray(2)]).copy(large)
+  expect(await upload(Buffer.concat([large, jpeg(64).subarray(2)]))).toMatchObject({ err: 'file_too_big' })
   for (const side of [512, 256]) expect(await upload(jpeg(side, 'Budapest'))).toEqual({ ok: true })
   const { avatar } = (await bence.api('state')).profiles.Anna
   const picture = await bence.fetch(avatar)

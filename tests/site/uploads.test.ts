@@ -120,6 +120,9 @@ test('photos that were there before lose their notes, too', async () => {
   await until(() => !readFileSync(path, 'latin1').includes('otthon'))
 })
 
+const size = (width: number, height = width) => box('ispe', '\0\0\0\0', long(width), long(height))
+const photo = (side: number) => box('ftyp', 'avif\0\0\0\0') + box('meta', '\0\0\0\0', size(side))
+
 /** The beginnings of pictures of this size, by their ending. */
 function pictures(side: number): [ending: string, head: Buffer][] {
   const number = (bytes: number, value: number, big = true) => {
@@ -137,7 +140,7 @@ function pictures(side: number): [ending: string, head: Buffer][] {
     gif: ['GIF89a', twice(2, 1, false), '\x80\0\0......!\xfe\x02hi\0,\0\0\0\0', twice(2, side, false), '\0'],
     webp: ['RIFF....WEBPVP8X........', twice(3, side - 1, false)],
     bmp: ['BM....\0\0\0\0....\x28\0\0\0', twice(4, side, false)],
-    avif: ['....ftypavif........meta....ispe\0\0\0\0', twice(4)],
+    avif: [photo(side)],
   }
   return Object.entries(heads).map(([ending, parts]) => [
     ending,
@@ -157,16 +160,29 @@ test('a picture that would fill the memory of its readers is a file', async () =
   }
 })
 
+const hidden: [how: string, content: string][] = [
+  ['behind another list', photo(10) + box('free', '.'.repeat(70_000)) + photo(16_000)],
+  ['in an endless list', box('ftyp', 'avif\0\0\0\0') + box('meta', size(10), '.'.repeat(70_000), size(16_000))],
+  ['as a film', photo(10) + box('moov', box('tkhd', '\0'.repeat(76), '\x3e\x80\0\0'.repeat(2)))],
+  ['as two edges', 'GIF89a\x80\x3e\x01\0\0\0\0,\0\0\0\0\x01\0\x80\x3e\0'],
+  ['behind what only some phones read', `\x89PNG\r\n\x1a\n${chunk('CgBI', '....')}${chunk('IHDR', long(16_000))}`],
+]
+
+test.each(hidden)('it cannot hide its size %s', async (_, content) => {
+  const { message } = await upload(bytes(`${content}${'.'.repeat(40)}`), 'kép')
+  expect(message.file_mime).toBe('application/x-large-picture')
+})
+
 test('a message tells the ratio of its picture as it is shown, so that nothing moves when it has loaded', async () => {
-  const size = '\xff\xc0\0\x11\x08\x01\x2c\x01\x90'
+  const frame = '\xff\xc0\0\x11\x08\x01\x2c\x01\x90'
   const onItsSide = part('\xe1', `Exif\0\0${notes}`)
-  const boxed = '....ftypavif........meta....ispe\0\0\0\0\0\0\x01\x90\0\0\x01\x2c'
+  const boxed = (...more: string[]) => box('ftyp', 'avif\0\0\0\0') + box('meta', '\0\0\0\0', size(400, 300), ...more)
   for (const [content, ratio] of [
-    [`\xff\xd8${size}`, 1.333],
-    [`\xff\xd8${onItsSide}${size}`, 0.75],
+    [`\xff\xd8${frame}`, 1.333],
+    [`\xff\xd8${onItsSide}${frame}`, 0.75],
     ['\xff\xd8\xff\xd9', undefined],
-    [boxed, 1.333],
-    [`${boxed}....irot\x03`, 0.75],
+    [boxed(), 1.333],
+    [boxed(box('irot', '\x03')), 0.75],
   ] as const) {
     const { message } = await upload(bytes(`${content}${'.'.repeat(40)}`), 'kép.jpg')
     expect(message.file_ratio).toBe(ratio)

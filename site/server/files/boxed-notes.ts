@@ -1,16 +1,6 @@
-/**
- * Films, and the photos of newer phones, are boxes in boxes, each with its length and a name of four letters. What
- * stands in those for notes is overwritten, and the box renamed to one that readers pass over.
- */
+/** What stands in the boxes of films and newer photos for notes is overwritten, and the box renamed to one that readers pass over. */
+import { boxesIn, type Box } from './boxes.ts'
 import type { PatchedFile } from './patched-file.ts'
-
-interface Box {
-  kind: string
-  at: number
-  /** What it holds. */
-  from: number
-  to: number
-}
 
 /** By the box that holds them, the boxes in which notes may lie. The film itself has no name. */
 const holders: Record<string, string[]> = { film: ['moov'], moov: ['trak', 'udta'], trak: ['udta'] }
@@ -25,7 +15,7 @@ export function forgetFilmNotes(file: PatchedFile, from = 0): void {
 }
 
 function forgetNotesIn(file: PatchedFile, holder: string, from: number, to: number): void {
-  for (const box of boxesIn(file, from, to)) {
+  for (const box of boxesIn(file.read, from, to)) {
     if (holders[holder]?.includes(box.kind)) forgetNotesIn(file, box.kind, box.from, box.to)
     else if (isNote(file, box)) {
       file.write(box.at + 4, Buffer.from('free'))
@@ -40,38 +30,26 @@ const isNote = (file: PatchedFile, { kind, from }: Box): boolean =>
   (kind === 'meta' && file.read(from, 40).includes('mdta')) ||
   (kind === 'uuid' && file.read(from, 16).equals(programsMark))
 
-function* boxesIn(file: PatchedFile, from: number, to: number): Generator<Box> {
-  for (let at = from; at + 8 <= to;) {
-    const head = file.read(at, 16)
-    if (head.length < 8) return
-    const short = head.readUInt32BE(0)
-    const isLong = short === 1 && head.length === 16
-    const begins = at + (isLong ? 16 : 8)
-    const ends = at + (isLong ? Number(head.readBigUInt64BE(8)) : short || to - at)
-    if (ends < begins || ends > to) return
-    yield { kind: head.toString('latin1', 4, 8), at, from: begins, to: ends }
-    at = ends
-  }
-}
-
 /** A photo's notes are items beside the picture: one list names all items, another tells where each stands. */
 export function forgetItemNotes(file: PatchedFile): void {
-  for (const { kind, from, to } of boxesIn(file, 0, file.size)) {
+  for (const { kind, from, to } of boxesIn(file.read, 0, file.size)) {
     if (kind !== 'meta') continue
-    const lists = new Map([...boxesIn(file, from + 4, to)].map((box) => [box.kind, box]))
+    const lists = new Map([...boxesIn(file.read, from + 4, to)].map((box) => [box.kind, box]))
     const [names, places] = [lists.get('iinf'), lists.get('iloc')]
-    if (!names || !places) continue
+    if (!names || !places) return
     const notes = noteItems(file, names)
     for (const { item, isInside, at, length } of itemPlaces(file.read(places.from, places.to - places.from))) {
       if (notes.has(item)) file.blank(isInside ? (lists.get('idat')?.from ?? 0) + at : at, length)
     }
+    // There is one such box, and readers look at no other.
+    return
   }
 }
 
 /** The cameras' notes, and those of programs. */
 function noteItems(file: PatchedFile, { from, to }: Box): Set<number> {
   const version = file.read(from, 1)[0]
-  const items = [...boxesIn(file, from + (version ? 8 : 6), to)].map((box) => file.read(box.from, 16))
+  const items = [...boxesIn(file.read, from + (version ? 8 : 6), to)].map((box) => file.read(box.from, 16))
   const named = items.map((entry) => {
     const isWide = entry[0] === 3
     return { item: entry.readUIntBE(4, isWide ? 4 : 2), kind: entry.toString('latin1', isWide ? 10 : 8).slice(0, 4) }
@@ -87,7 +65,10 @@ interface ItemPlace {
   length: number
 }
 
-/** How many bytes each number takes is part of the list. */
+/** A large photo has some hundred tiles. */
+const mostPlaces = 4000
+
+/** How many bytes each number takes is part of the list. With none at all, no list would ever end. */
 function itemPlaces(list: Buffer): ItemPlace[] {
   const version = list[0]!
   let at = 4
@@ -104,12 +85,13 @@ function itemPlaces(list: Buffer): ItemPlace[] {
     number,
   ]
   const places: ItemPlace[] = []
-  for (let items = number(version < 2 ? 2 : 4); items > 0 && at < list.length; items--) {
+  const isMore = () => at < list.length && places.length < mostPlaces
+  for (let items = number(version < 2 ? 2 : 4); items > 0 && isMore(); items--) {
     const item = number(version < 2 ? 2 : 4)
     const isInside = version > 0 && (number(2) & 15) === 1
     number(2)
     const base = number(baseBytes)
-    for (let pieces = number(2); pieces > 0 && at < list.length; pieces--) {
+    for (let pieces = number(2); pieces > 0 && isMore(); pieces--) {
       if (version > 0) number(indexBytes)
       const offset = number(offsetBytes)
       places.push({ item, isInside, at: base + offset, length: number(lengthBytes) })

@@ -5,8 +5,8 @@
 import { crc32 } from 'node:zlib'
 import { forgetFilmNotes, forgetItemNotes } from './boxed-notes.ts'
 import { typeByBytes } from './file-types.ts'
-import { patchFile, type PatchedFile } from './patched-file.ts'
-import { forgetTiffNotes, onlyOrientation } from './tiff-notes.ts'
+import { longestPiece, patchFile, type PatchedFile } from './patched-file.ts'
+import { forgetTiffNotes, keepOrientation } from './tiff-notes.ts'
 
 /** Leaves alone what is no photo or film. */
 export function forgetCameraNotes(path: string): void {
@@ -31,9 +31,6 @@ const notesIn: Record<string, (file: PatchedFile) => void> = {
   m4a: forgetFilmNotes,
 }
 
-/** Real pictures have a few. */
-const mostJpegNotes = 100
-
 const exif = 'Exif\0\0'
 /** How they begin, each in a part of its own: those of cameras, and those of programs. */
 const jpegNotes = [exif, 'http://ns.adobe.com/xap/', 'http://ns.adobe.com/xmp/', 'Photoshop 3.0\0']
@@ -41,26 +38,19 @@ const notedParts = [0xffe1, 0xffed]
 
 /** Phones put more behind the picture, each with notes of its own: a second picture, or a film of the moment. */
 function forgetJpegNotes(file: PatchedFile): void {
-  const bytes = file.read(0, file.size)
   for (const beginning of jpegNotes) {
-    for (const at of placesOf(bytes, beginning)) {
-      const part = at - 4
-      if (part < 0 || !notedParts.includes(bytes.readUInt16BE(part))) continue
-      const note = bytes.subarray(at, part + 2 + bytes.readUInt16BE(part + 2))
-      file.write(at, beginning === exif ? onlyOrientation(note) : Buffer.alloc(note.length))
+    for (const at of file.placesOf(beginning)) {
+      const part = file.read(at - 4, 4)
+      if (!notedParts.includes(part.readUInt16BE(0))) continue
+      const length = part.readUInt16BE(2) - 2
+      if (beginning === exif) keepOrientation(file, at, length)
+      else file.blank(at, length)
     }
   }
-  for (const at of placesOf(bytes, 'ftyp')) {
+  for (const at of file.placesOf('ftyp')) {
     // The box that begins a film is short.
-    if (at >= 4 && bytes.readUInt32BE(at - 4) < 256) forgetFilmNotes(file, at - 4)
+    if (file.read(at - 4, 4).readUInt32BE(0) < 256) forgetFilmNotes(file, at - 4)
   }
-}
-
-function placesOf(bytes: Buffer, text: string): number[] {
-  const places: number[] = []
-  let at = bytes.indexOf(text, 0, 'latin1')
-  for (; at >= 0 && places.length < mostJpegNotes; at = bytes.indexOf(text, at + text.length, 'latin1')) places.push(at)
-  return places
 }
 
 const pngNotes = ['eXIf', 'tEXt', 'zTXt', 'iTXt', 'tIME']
@@ -73,15 +63,26 @@ function forgetPngNotes(file: PatchedFile): void {
     if (head.length < 8) return
     const length = head.readUInt32BE(0)
     const kind = head.toString('latin1', 4)
-    if (pngNotes.includes(kind) && at + 12 + length <= file.size) {
-      const isExif = kind === 'eXIf'
-      const note = isExif ? onlyOrientation(file.read(at + 8, length)) : Buffer.alloc(length)
-      const chunk = Buffer.concat([Buffer.from(isExif ? kind : nothing), note, Buffer.alloc(4)])
-      chunk.writeUInt32BE(crc32(chunk.subarray(0, -4)), chunk.length - 4)
-      file.write(at + 4, chunk)
+    const end = at + 8 + length
+    if (pngNotes.includes(kind) && end + 4 <= file.size) {
+      if (kind === 'eXIf') keepOrientation(file, at + 8, length)
+      else {
+        file.write(at + 4, Buffer.from(nothing))
+        file.blank(at + 8, length)
+      }
+      file.write(end, checksum(file, at + 4, end))
     }
-    at += 12 + length
+    at = end + 4
   }
+}
+
+/** Readers refuse the picture when that of a chunk is wrong. */
+function checksum(file: PatchedFile, from: number, end: number): Buffer {
+  let sum = 0
+  for (let at = from; at < end; at += longestPiece) sum = crc32(file.read(at, Math.min(longestPiece, end - at)), sum)
+  const written = Buffer.alloc(4)
+  written.writeUInt32BE(sum)
+  return written
 }
 
 function forgetWebpNotes(file: PatchedFile): void {
@@ -90,7 +91,7 @@ function forgetWebpNotes(file: PatchedFile): void {
     if (head.length < 8) return
     const length = head.readUInt32LE(4)
     const kind = head.toString('latin1', 0, 4)
-    if (kind === 'EXIF') file.write(at + 8, onlyOrientation(file.read(at + 8, length)))
+    if (kind === 'EXIF') keepOrientation(file, at + 8, length)
     if (kind === 'XMP ') file.blank(at + 8, length)
     at += 8 + length + (length % 2)
   }

@@ -2,11 +2,9 @@
  * How large a picture is, as its first bytes tell: a file of a few kilobytes may unfold to gigabytes in the memory of
  * whoever looks at it, and who waits for one has its place kept free. Nothing is decoded here.
  */
-import { closeSync, openSync, readSync } from 'node:fs'
+import { boxesIn } from './boxes.ts'
+import { longestPiece, readFrom, type Read } from './patched-file.ts'
 import { orientationIn } from './tiff-notes.ts'
-
-/** So many bytes from a place of the file; fewer at its end. */
-type Read = (at: number, length: number) => Buffer
 
 /** A little more than phones make whose cameras are sold with 50 megapixels. */
 const mostPixels = 52_000_000
@@ -42,18 +40,8 @@ export function pictureRatio(extension: string, path: string): number {
   return Number.isFinite(ratio) ? ratio : 0
 }
 
-function sizeOfFile(extension: string, path: string): Size {
-  const file = openSync(path, 'r')
-  const read: Read = (at, length) => {
-    const bytes = Buffer.alloc(length)
-    return bytes.subarray(0, readSync(file, bytes, 0, length, at))
-  }
-  try {
-    return sizeOf(extension, read)
-  } finally {
-    closeSync(file)
-  }
-}
+/** As it is shown; 0 by 0 for what shows nothing, endless for what hides its size. */
+export const sizeOfFile = (extension: string, path: string): Size => readFrom(path, (read) => sizeOf(extension, read))
 
 function sizeOf(extension: string, read: Read): Size {
   const head = read(0, 32)
@@ -61,7 +49,11 @@ function sizeOf(extension: string, read: Read): Size {
 }
 
 const sizes: Record<string, (head: Buffer, read: Read) => Size> = {
-  png: (head) => ({ width: head.readUInt32BE(16), height: head.readUInt32BE(20) }),
+  // Phones have a form of their own, which begins with something else.
+  png: (head) =>
+    head.toString('latin1', 12, 16) === 'IHDR'
+      ? { width: head.readUInt32BE(16), height: head.readUInt32BE(20) }
+      : endless,
   bmp: (head) =>
     head.readUInt32LE(14) === 12
       ? { width: head.readUInt16LE(18), height: head.readUInt16LE(20) }
@@ -80,7 +72,7 @@ const sizes: Record<string, (head: Buffer, read: Read) => Size> = {
 }
 
 function jpegSize(read: Read): Size {
-  let isOnItsSide = false
+  let isOnItsSide: boolean | undefined
   for (let at = 2, steps = 0; steps < mostSteps; steps++) {
     const part = read(at, 9)
     if (part.length < 9) return none
@@ -94,14 +86,16 @@ function jpegSize(read: Read): Size {
       return isOnItsSide ? turned(size) : size
     } else {
       const length = part.readUInt16BE(2)
-      if (kind === 0xe1) isOnItsSide ||= orientationIn(read(at + 4, Math.max(0, length - 2))) >= 5
+      // The first notes of the camera count.
+      const isNoted = kind === 0xe1 && read(at + 4, 4).toString('latin1') === 'Exif'
+      if (isNoted) isOnItsSide ??= orientationIn(read(at + 4, length - 2)) >= 5
       at += 2 + length
     }
   }
   return endless
 }
 
-/** The first frame may be larger than what the file calls its screen: browsers then take the frame's size. */
+/** The first frame may reach beyond what the file calls its screen: browsers then show both. */
 function gifSize(head: Buffer, read: Read): Size {
   const screen = { width: head.readUInt16LE(6), height: head.readUInt16LE(8) }
   const colours = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
@@ -116,7 +110,7 @@ function gifSize(head: Buffer, read: Read): Size {
         number,
         number,
       ]
-      return larger(screen, { width: left + width, height: top + height })
+      return { width: Math.max(screen.width, left + width), height: Math.max(screen.height, top + height) }
     }
     if (block[0] !== 0x21) return screen
     // An extension: pieces with their length in front, and an empty one at the end.
@@ -130,17 +124,34 @@ function gifSize(head: Buffer, read: Read): Size {
   return endless
 }
 
-const boxedHeadBytes = 64 * 1024
+/** At the top there are a handful. */
+const mostBoxes = 50
 
-/** The sizes of the picture, its tiles and its preview stand in boxes of one name; the largest is its own. */
+/** Of the picture, its tiles and its preview, or of a moving one: the largest is its own. */
 function boxedSize(read: Read): Size {
-  const head = read(0, boxedHeadBytes)
   let most = none
-  for (let at = head.indexOf('ispe'); at >= 0 && at + 16 <= head.length; at = head.indexOf('ispe', at + 4)) {
-    most = larger(most, { width: head.readUInt32BE(at + 8), height: head.readUInt32BE(at + 12) })
+  let isTurned = false
+  let boxes = 0
+  for (const { kind, from, to } of boxesIn(read, 0, Infinity)) {
+    if (++boxes > mostBoxes) return endless
+    if (kind !== 'meta' && kind !== 'moov') continue
+    if (to - from > longestPiece) return endless
+    const notes = read(from, to - from)
+    for (const at of placesIn(notes, 'ispe')) most = larger(most, sizeAt(notes, at + 8))
+    // Of these, each number has a fraction behind it.
+    for (const at of placesIn(notes, 'tkhd'))
+      most = larger(most, sizeAt(notes, at + (notes[at + 4] ? 92 : 80), 2 ** 16))
+    // By how many quarters it is turned.
+    isTurned ||= placesIn(notes, 'irot').some((at) => notes[at + 4]! % 2 === 1)
   }
-  if (most === none && head.length === boxedHeadBytes) return endless
-  // A box of its own tells by how many quarters the picture is turned.
-  const turn = head.indexOf('irot')
-  return turn >= 0 && (head[turn + 4] ?? 0) % 2 ? turned(most) : most
+  return isTurned ? turned(most) : most
 }
+
+function placesIn(notes: Buffer, kind: string): number[] {
+  const places: number[] = []
+  for (let at = notes.indexOf(kind); at >= 0; at = notes.indexOf(kind, at + 4)) places.push(at)
+  return places
+}
+
+const sizeAt = (notes: Buffer, at: number, unit = 1): Size =>
+  at + 8 > notes.length ? none : { width: notes.readUInt32BE(at) / unit, height: notes.readUInt32BE(at + 4) / unit }

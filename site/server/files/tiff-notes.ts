@@ -1,5 +1,5 @@
 /** The form in which cameras write their notes: lists of numbered entries, whose larger values stand elsewhere. */
-import type { PatchedFile } from './patched-file.ts'
+import { longestPiece, type PatchedFile, type Read } from './patched-file.ts'
 
 interface Entry {
   tag: number
@@ -10,8 +10,6 @@ interface Entry {
   short: number
   long: number
 }
-
-type Read = (at: number, length: number) => Buffer
 
 const orientation = 0x112
 /** What programs have noted, and the list that says where the photo was taken. */
@@ -28,15 +26,14 @@ export function orientationIn(notes: Buffer): number {
   return entries.find(({ tag }) => tag === orientation)?.short ?? 1
 }
 
-/** Notes as long as these that say nothing but how the picture is turned. */
-export function onlyOrientation(notes: Buffer): Buffer {
+/** Leaves of the notes at this place nothing but how the picture is turned. */
+export function keepOrientation(file: PatchedFile, at: number, length: number): void {
+  const notes = file.read(at, Math.min(length, longestPiece))
   const from = beginOf(notes)
-  const turned = orientationIn(notes)
   const only = Buffer.from('4d4d002a00000008000101120003000000010000000000000000', 'hex')
-  only.writeUInt16BE(turned, 18)
-  const result = Buffer.alloc(notes.length)
-  if (notes.length - from >= only.length) Buffer.concat([notes.subarray(0, from), only]).copy(result)
-  return result
+  only.writeUInt16BE(orientationIn(notes), 18)
+  file.blank(at, length)
+  if (notes.length - from >= only.length) file.write(at, Buffer.concat([notes.subarray(0, from), only]))
 }
 
 /** Of a photo that is itself of this form: all other entries belong to the picture. */
@@ -49,6 +46,8 @@ export function forgetTiffNotes(file: PatchedFile): void {
 }
 
 const entryBytes = 12
+/** Cameras and scanners write some ten. */
+const mostEntries = 500
 /** Of one value, by its type. */
 const valueBytes = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4]
 
@@ -66,7 +65,7 @@ function listsIn(read: Read): { first(): Entry[]; at(place: number): Entry[] } {
   }
   function entriesAt(from: number): Entry[] {
     const count = read(from, 2)
-    const list = read(from + 2, count.length < 2 ? 0 : short(count, 0) * entryBytes)
+    const list = read(from + 2, count.length < 2 ? 0 : Math.min(short(count, 0), mostEntries) * entryBytes)
     return Array.from({ length: Math.floor(list.length / entryBytes) }, (_, index) =>
       entryIn(list.subarray(index * entryBytes), from + 2 + index * entryBytes),
     )

@@ -1,11 +1,12 @@
 /** What members say of themselves: shown name, e-mail address, colour and picture. And how they leave for good. */
 import { randomBytes } from 'node:crypto'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { kvdQxNormalizeBubbleColorKey } from '../../../src/appearance/colour-keys.ts'
 import { goOnRemoving, isCoreMember, removeMember } from '../accounts/member-removal.ts'
 import { oneLine } from '../conversations/message-text.ts'
-import { readJpeg } from '../files/jpeg.ts'
+import { fileTypeOf } from '../files/file-types.ts'
+import { sizeOfFile } from '../files/picture-size.ts'
 import { flag, has, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
@@ -82,13 +83,14 @@ function keepPicture({ db, hub, settings }: Site, { caller, files }: Request): A
   if (!file) throw new Refusal('bad_request')
   if (file.size > largestPictureBytes)
     throw new Refusal('file_too_big', { detail: 'A kép túl nagy. Válassz kisebbet.' })
-  const picture = readJpeg(readFileSync(file.path))
-  if (!picture) throw new Refusal('bad_type', { detail: 'Ebből a képből nem lehet profilkép. Válassz másikat.' })
-  if (Math.max(picture.width, picture.height) > longestPictureSide) {
+  const { width, height } = sizeOfFile('jpg', file.path)
+  if (fileTypeOf(file)?.extension !== 'jpg' || !width || !height)
+    throw new Refusal('bad_type', { detail: 'Ebből a képből nem lehet profilkép. Válassz másikat.' })
+  if (Math.max(width, height) > longestPictureSide) {
     throw new Refusal('file_too_big', { detail: 'A kép túl nagy. Válassz kisebbet.' })
   }
   const name = `${randomBytes(16).toString('hex')}.jpg`
-  writeFileSync(join(settings.avatarFolder, name), picture.plain, { mode: 0o600, flush: true })
+  renameSync(file.path, join(settings.avatarFolder, name))
   const before = db.get('SELECT avatar FROM members WHERE id = ?', caller.id)?.avatar
   db.write(() => {
     db.run('UPDATE members SET avatar = ? WHERE id = ?', name, caller.id)
