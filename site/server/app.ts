@@ -15,7 +15,7 @@ import { connectPhone } from './push/app-push.ts'
 import { installStoryEffects } from './stories/story-effects.ts'
 import { asksForAction, createApi, sendFailure, sendStoredFile } from './web/api.ts'
 import { installAppPackage } from './web/app-package.ts'
-import { formLimits, longestOfStrangers, readText } from './web/form.ts'
+import { formLimits, inTurnOfMember, isPartAFile, longestOfStrangers, readText } from './web/form.ts'
 import { installPages, sendDeadEnd } from './web/pages.ts'
 import { installRealtime, installSocket, socketOptions } from './web/realtime.ts'
 import { stateSubject } from './web/state.ts'
@@ -42,16 +42,22 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
   app.removeAllContentTypeParsers()
   app.addContentTypeParser('*', async (request: FastifyRequest, body: IncomingMessage) => {
     const isShort = Number(request.headers['content-length']) <= longestOfStrangers
-    return readText(body, isShort || signedIn(site, request) ? undefined : longestOfStrangers)
+    const member = isShort ? null : signedIn(site, request)
+    return member ? inTurnOfMember(member.id, () => readText(body)) : readText(body, longestOfStrangers)
   })
   await app.register(cookie)
-  await app.register(multipart, { throwFileSizeLimit: false, limits: formLimits })
+  await app.register(multipart, { throwFileSizeLimit: false, limits: formLimits, isPartAFile })
   await app.register(websocket, { options: socketOptions })
   await app.register(staticFiles, { serve: false })
 
-  app.addHook('onRequest', async ({ protocol }, reply) => {
+  app.addHook('onRequest', async ({ protocol, headers }, reply) => {
     reply.headers(headersOfAll)
     if (protocol === 'https') reply.header('Strict-Transport-Security', `max-age=${365 * 86_400}`)
+    // Browsers say how long a body is. Whoever doesn't may send it byte by byte, and each costs the site as much as a page.
+    if (headers['transfer-encoding'] !== undefined) {
+      reply.header('Connection', 'close')
+      throw new Refusal('bad_request')
+    }
   })
   app.setErrorHandler((problem: FastifyError | Refusal, request, reply) => {
     // What the web server itself refuses is the asker's fault, not ours.

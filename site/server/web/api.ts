@@ -8,10 +8,10 @@ import { isBusy, unlessFull } from '../ground/database.ts'
 import { int } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import { reportFailure } from '../ground/report.ts'
-import type { Site } from '../ground/site.ts'
+import type { Caller, Site } from '../ground/site.ts'
 import { type Action, type Answer, StoredFile, type Subject } from '../ground/subject.ts'
 import { callerOf, isSessionOver } from '../members/sessions.ts'
-import { readForm, removeFiles, type Form } from './form.ts'
+import { inTurnOfMember, readForm, removeFiles, type Form } from './form.ts'
 import { sendText } from './send-text.ts'
 
 export interface Api {
@@ -43,7 +43,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     if (!action) throw new Refusal(actions.has(name) || reads.has(name) ? 'bad_request' : 'unknown_action')
     // Strangers send us no files.
     const caller = callerOf(site, request)
-    const form = await readRequest(site, request)
+    const form = await readRequest(site, caller, request)
     try {
       // A film comes in for minutes, and meanwhile its member may have been signed out.
       return await runFor(action, form.files.length ? callerOf(site, request) : caller, form, request)
@@ -117,10 +117,10 @@ export function isFromOurPages(request: FastifyRequest): boolean {
   return URL.canParse(origin) && URL.canParse(own) && new URL(origin).origin === new URL(own).origin
 }
 
-async function readRequest(site: Site, request: FastifyRequest): Promise<Form> {
+async function readRequest(site: Site, { id }: Caller, request: FastifyRequest): Promise<Form> {
   const asked = query(request)
   if (request.isMultipart()) {
-    const form = await readForm(request, site.settings.temporaryFolder)
+    const form = await inTurnOfMember(id, () => readForm(request, site.settings.temporaryFolder))
     return { fields: { ...asked, ...form.fields }, files: form.files }
   }
   return { fields: { ...asked, ...recordIn(request.body) }, files: [] }

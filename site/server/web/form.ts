@@ -1,4 +1,7 @@
-/** Reads bodies: texts up to a limit, forms with their files written to a temporary place. */
+/**
+ * Reads bodies: texts up to a limit, forms with their files written to a temporary place. What an unfinished request has
+ * sent stays in memory, so each member has a few large ones under way at a time, and their others wait unread.
+ */
 import type { FastifyRequest } from 'fastify'
 import { randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
@@ -8,15 +11,34 @@ import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
+import { fewAtOnce } from '../ground/few-at-once.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Upload } from '../ground/subject.ts'
 
 const longestTextBytes = 1024 * 1024
-/** Of whoever is not signed in. What an unfinished request has sent stays in memory, and anybody can begin hundreds. */
+/** Of whoever is not signed in: anybody can begin hundreds. */
 export const longestOfStrangers = 64 * 1024
 
-/** What a form may hold. The parser keeps fields in memory, those of unfinished requests too. */
-export const formLimits = { fileSize: 50 * 1024 * 1024, files: 8, fields: 100, fieldSize: 64 * 1024 }
+const mostSplinters = 500
+
+/** What a form may hold. The parser keeps fields in memory. */
+export const formLimits = {
+  fileSize: 50 * 1024 * 1024,
+  files: 4,
+  fields: 30,
+  fieldSize: 64 * 1024,
+  parts: 34,
+  headerPairs: 20,
+  headerSize: 8 * 1024,
+}
+const longestFormText = 128 * 1024
+
+/** The parser would unfold a field that calls itself a record, to many times its size: it is a file like any other. */
+export const isPartAFile = (_: unknown, type?: string, fileName?: string): boolean =>
+  fileName !== undefined || type !== 'text/plain'
+
+/** Nobody waits for the bodies of others. Photos come one or two at a time from each of a member's devices. */
+export const inTurnOfMember = fewAtOnce({ atOnce: Infinity, ofOne: 10, waitingOfOne: 30, waiting: Infinity })
 
 export interface Form {
   fields: Record<string, unknown>
@@ -34,6 +56,8 @@ export async function readText(body: Readable, most = longestTextBytes): Promise
     for await (const chunk of body) {
       bytes += chunk.length
       if (bytes <= most) chunks.push(chunk)
+      // Each takes some hundred bytes more than it holds.
+      if (chunks.length === mostSplinters) chunks.splice(0, mostSplinters, Buffer.concat(chunks))
     }
   } catch {
     // It broke off: no failure of ours.
@@ -52,12 +76,17 @@ export async function readForm(request: FastifyRequest, folder: string): Promise
     for await (const part of request.parts()) {
       if (part.type === 'field') {
         textLength += String(part.value).length
-        if (part.valueTruncated || textLength > longestTextBytes) throw new Refusal('too_big')
+        if (part.valueTruncated || textLength > longestFormText) throw new Refusal('too_big')
         form.fields[part.fieldname] = part.value
         continue
       }
       if (!(await hasRoomForFiles(folder))) throw new Refusal('disk_full')
-      const file = { field: part.fieldname, path: join(folder, randomUUID()), name: part.filename, mime: part.mimetype }
+      const file = {
+        field: part.fieldname,
+        path: join(folder, randomUUID()),
+        name: part.filename ?? '',
+        mime: part.mimetype,
+      }
       form.files.push({ ...file, size: 0 })
       // Flushed: what refers to it may be stored at once.
       await pipeline(part.file, createWriteStream(file.path, { mode: 0o600, flush: true }))
