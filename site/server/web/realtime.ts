@@ -7,6 +7,7 @@ import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
 import { conversationOfToken } from '../conversations/channels.ts'
 import { memberIdsOf } from '../conversations/conversation-access.ts'
+import { atMost } from '../ground/at-most.ts'
 import type { Connection, EventKind } from '../ground/hub.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
@@ -19,8 +20,14 @@ const mostChannels = 512
 const longestFrameBytes = 64 * 1024
 /** The client speaks every 25 s; a socket that has said nothing for so long leads nowhere. */
 const silenceMs = 90_000
-const mostHints = 30
-const hintsPerMs = 10_000
+/** Whoever takes in so little has gone, or means ill. */
+const mostWaitingBytes = 1024 * 1024
+/** Of one member. Hidden pages close theirs, but a phone on the move leaves dead ones behind. */
+const mostSockets = 20
+
+/** Of one member within this time. To follow conversations means work for the site, and hints mean work for others. */
+const limitedMs = 10_000
+const [mostFrames, mostSubscriptions, mostHints] = [200, 30, 30]
 
 /**
  * Hints come from members' clients, so nothing that rings, touches everybody or takes a message from the screen is among
@@ -36,13 +43,30 @@ const hintedKinds = new Set<unknown>([
   'state',
 ] satisfies EventKind[])
 
-/** By connection, the conversations whose hints it gets. */
-type Subscriptions = Map<Connection, Set<number>>
+interface ClientConnection extends Connection {
+  /** At once, without waiting for the client to agree. */
+  drop(): void
+}
+
+/** By connection, oldest first, the conversations whose hints it gets. */
+type Subscriptions = Map<ClientConnection, Set<number>>
+
+interface Channel extends Site {
+  subscriptions: Subscriptions
+  maySpeak(memberId: number): boolean
+  maySubscribe(memberId: number): boolean
+  mayHint(memberId: number): boolean
+}
 
 export function installRealtime(app: FastifyInstance, site: Site): void {
-  const subscriptions: Subscriptions = new Map()
-
-  installSocket(app, site, realtimePath, (socket, request) => open(site, subscriptions, socket, request))
+  const channel = {
+    ...site,
+    subscriptions: new Map(),
+    maySpeak: atMost(mostFrames, limitedMs),
+    maySubscribe: atMost(mostSubscriptions, limitedMs),
+    mayHint: atMost(mostHints, limitedMs),
+  }
+  installSocket(app, site, realtimePath, (socket, request) => open(channel, socket, request))
 }
 
 /** Only our own pages get in, and only for a signed-in member. */
@@ -60,30 +84,36 @@ export function installSocket(app: FastifyInstance, site: Site, url: string, wsH
   })
 }
 
-function open(site: Site, subscriptions: Subscriptions, socket: WebSocket, request: FastifyRequest): void {
-  const caller = callerOf(site, request)
-  const connection: Connection = {
-    memberId: caller.id,
-    sessionId: caller.sessionId,
+function open(channel: Channel, socket: WebSocket, request: FastifyRequest): void {
+  const { hub, subscriptions } = channel
+  const { id: memberId, sessionId } = callerOf(channel, request)
+  const connection: ClientConnection = {
+    memberId,
+    sessionId,
     send: ({ kind, cid = 0, mid = 0 }) => sendFrame(socket, { type: 'event', kind, cid, mid, ts: Date.now() }),
     close: () => socket.close(4001, 'session ended'),
+    drop: () => socket.terminate(),
   }
-  const silence = setTimeout(() => socket.terminate(), silenceMs).unref()
-  const mayHint = limit(mostHints, hintsPerMs)
+  const silence = setTimeout(connection.drop, silenceMs).unref()
 
-  site.hub.connect(connection)
+  const before = [...subscriptions.keys()].filter((other) => other.memberId === memberId)
+  if (before.length >= mostSockets) before[0]!.drop()
+  hub.connect(connection)
   subscriptions.set(connection, new Set())
 
   socket.on('message', (data) => {
     silence.refresh()
+    if (!channel.maySpeak(memberId)) return
     const frame = frameIn(String(data))
     if (frame.type === 'ping') sendFrame(socket, { type: 'pong' })
-    if (frame.type === 'subscribe') subscriptions.set(connection, channelsIn(site, caller.id, frame.channels))
-    if (frame.type === 'event' && mayHint()) passOn(site, subscriptions, connection, frame)
+    if (frame.type === 'subscribe' && channel.maySubscribe(memberId)) {
+      subscriptions.set(connection, channelsIn(channel, memberId, frame.channels))
+    }
+    if (frame.type === 'event' && channel.mayHint(memberId)) passOn(channel, connection, frame)
   })
   socket.on('close', () => {
     clearTimeout(silence)
-    site.hub.disconnect(connection)
+    hub.disconnect(connection)
     subscriptions.delete(connection)
   })
   // An error is followed by the close above.
@@ -91,7 +121,9 @@ function open(site: Site, subscriptions: Subscriptions, socket: WebSocket, reque
 }
 
 function sendFrame(socket: WebSocket, frame: Record<string, unknown>): void {
-  if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(frame))
+  if (socket.readyState !== socket.OPEN) return
+  if (socket.bufferedAmount > mostWaitingBytes) socket.terminate()
+  else socket.send(JSON.stringify(frame))
 }
 
 function frameIn(text: string): Record<string, unknown> {
@@ -111,12 +143,13 @@ function channelsIn(site: Site, memberId: number, tokens: unknown): Set<number> 
 }
 
 /** A hint reaches those who are in the conversation now and have subscribed to it. */
-function passOn(site: Site, subscriptions: Subscriptions, from: Connection, frame: Record<string, unknown>): void {
-  const cid = conversationOfToken(site, from.memberId, frame.channel)
+function passOn(channel: Channel, from: Connection, frame: Record<string, unknown>): void {
+  const { db, hub, subscriptions } = channel
+  const cid = conversationOfToken(channel, from.memberId, frame.channel)
   if (!cid || !hintedKinds.has(frame.kind)) return
   const kind = frame.kind as EventKind
-  if (site.hub.announcedLately(kind, cid)) return
-  const members = new Set(memberIdsOf(site.db, cid))
+  if (hub.announcedLately(kind, cid)) return
+  const members = new Set(memberIdsOf(db, cid))
   if (!members.has(from.memberId)) return
   const mid = Number.isSafeInteger(frame.mid) ? Number(frame.mid) : 0
   for (const [connection, conversations] of subscriptions) {
@@ -125,18 +158,5 @@ function passOn(site: Site, subscriptions: Subscriptions, from: Connection, fram
   }
 }
 
-/** Answers false once it was asked too often within the time. */
-function limit(most: number, withinMs: number): () => boolean {
-  let startedAt = 0
-  let count = 0
-  return () => {
-    const now = Date.now()
-    if (now - startedAt > withinMs) {
-      startedAt = now
-      count = 0
-    }
-    return ++count <= most
-  }
-}
-
-export const socketOptions = { maxPayload: longestFrameBytes }
+/** What comes in splinters takes many times its size. */
+export const socketOptions = { maxPayload: longestFrameBytes, maxFragments: 100, maxBufferedChunks: 1000 }
