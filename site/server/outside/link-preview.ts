@@ -32,13 +32,15 @@ const keptMs = 10 * 60_000
 const mostKept = 300
 /** Clients give up after nine seconds. */
 const patienceMs = 7000
+/** The rest is for the page. */
+const longestWaitMs = 5000
 /** A message names a few links, an opened conversation some ten. */
 const inTurn = fewAtOnce({ atOnce: 6, ofOne: 2, waitingOfOne: 20, waiting: 1000 })
 
 /** Whoever opens a conversation asks for the same pages again. */
 const previews = new Map<string, { at: number; preview: Promise<Preview> }>()
 
-/** `memberId`: who wants to know. */
+/** `memberId`: who wants to know. Refused while there is no time for it, which says nothing of the page. */
 export function previewOf(site: Site, memberId: number, url: string): Promise<Preview> {
   for (const [old, { at }] of previews) {
     if (Date.now() - at < keptMs && previews.size < mostKept) break
@@ -47,7 +49,14 @@ export function previewOf(site: Site, memberId: number, url: string): Promise<Pr
   const known = previews.get(url)?.preview
   if (known) return known
   const signal = AbortSignal.timeout(patienceMs)
-  const preview = inTurn(memberId, () => buildPreview(site, url, signal), signal)
+  let isAsked = false
+  const build = () => {
+    isAsked = true
+    return buildPreview(site, url, signal)
+  }
+  const preview = inTurn(memberId, build, AbortSignal.timeout(longestWaitMs)).catch((failure) => {
+    throw isAsked ? failure : new Refusal('db_busy')
+  })
   previews.set(url, { at: Date.now(), preview })
   preview.catch((failure) => {
     if (!(failure instanceof NothingThere)) previews.delete(url)

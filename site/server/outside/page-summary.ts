@@ -8,11 +8,17 @@ interface PageSummary {
   picture: string
 }
 
+/** A page may be made of nothing else, and a title of half a million letters. */
+const mostTags = 300
+const longestWords = 4000
+
 export function summaryOf({ url, type, bytes }: { url: string; type: string; bytes: Buffer }): PageSummary {
   const page = decodePage(type, bytes)
   const said = new Map<string, string>()
   // Neither pattern looks past the next "<": a page made of beginnings would keep the server busy for minutes.
+  let tags = 0
   for (const [tag] of page.matchAll(/<meta\s[^<>]*>/gi)) {
+    if (++tags > mostTags) break
     const name = (attribute(tag, 'property') || attribute(tag, 'name')).toLowerCase()
     const content = attribute(tag, 'content').trim()
     if (name && content && !said.has(name)) said.set(name, content)
@@ -48,6 +54,7 @@ const marks: Record<string, string> = { acute: '\u0301', uml: '\u0308', dblac: '
 
 function withoutEntities(text: string): string {
   return text
+    .slice(0, longestWords)
     .replace(/&#(x[\da-f]{1,6}|\d{1,7});/gi, (_, code: string) => letterOf(Number(code.replace(/^x/i, '0x'))))
     .replace(/&([a-z])(acute|uml|dblac);/gi, (_, letter: string, mark: string) =>
       (letter + marks[mark.toLowerCase()]).normalize('NFC'),

@@ -7,6 +7,7 @@ import { stillThere } from '../conversations/message-access.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Row } from '../ground/database.ts'
 import { text } from '../ground/fields.ts'
+import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { NothingThere } from '../outside/foreign-web.ts'
@@ -42,6 +43,8 @@ export const linkPreviews: Subject = {
 
 /** After the first and the second failure; then the message goes without. */
 const pausesSeconds = [30, 600]
+/** While a member's other links have their turn. */
+const busySeconds = 5
 /** Longer than any building takes: a crash in the middle only delays it. */
 const leaseSeconds = 30
 
@@ -62,7 +65,8 @@ async function buildOne(site: Site, { caller }: Request): Promise<Answer> {
     answer = keepPreview(site, link, await previewOf(site, caller.id, link.url))
   } catch (failure) {
     const pause = failure instanceof NothingThere ? undefined : pausesSeconds[link.tries]
-    settleLink(site, link, pause ? nowSeconds() + pause : 0)
+    if (failure instanceof Refusal) leaveAsItWas(site, link)
+    else settleLink(site, link, pause ? nowSeconds() + pause : 0)
   }
   return { ...answer, backfill_pending: nextLink(site, caller.id) ? 1 : undefined }
 }
@@ -77,6 +81,16 @@ const nextLink = ({ db }: Site, memberId: number): Row | undefined =>
      ORDER BY links.next_try_at, m.id DESC LIMIT 1`,
     memberId,
     memberId,
+  )
+
+/** Nobody has asked the page: that was no try. */
+const leaveAsItWas = ({ db }: Site, { message_id, url, tries }: Row) =>
+  db.run(
+    'UPDATE links SET tries = ?, next_try_at = ? WHERE message_id = ? AND url = ?',
+    tries,
+    nowSeconds() + busySeconds,
+    message_id,
+    url,
   )
 
 /** Answers false when the message has another link by now, or is gone. */
