@@ -17,6 +17,7 @@ const texts: Record<string, string> = {
   load: 'A matricáidat nem sikerült betölteni. Nyisd meg újra.',
   picture: 'Ebből a képből nem lehet matrica. Válassz másikat.',
   save: 'A matrica mentése nem sikerült. Próbáld újra.',
+  too_many_stickers: 'Nem fér el több matrica. Törölj előbb egyet.',
   remove: 'A matrica törlése nem sikerült. Próbáld újra.',
   send: 'A matrica nem ment el. Koppints rá újra.',
   not_found: 'Ezt a matricát már törölted.',

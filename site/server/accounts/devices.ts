@@ -23,6 +23,9 @@ const locatingSeconds = 120
 /** An unchanged record gets a new time of activity this often. */
 const refreshSeconds = 300
 
+/** Of one member: each push looks through them. */
+const mostDevices = 200
+
 /** Answers the id of the device's record; a request that describes none comes from the session's device. */
 export function noteDevice({ db }: Pick<Site, 'db'>, caller: Caller, asker: Asker): number {
   const key = text(asker.fields, 'device_id', 200)
@@ -43,6 +46,13 @@ export function noteDevice({ db }: Pick<Site, 'db'>, caller: Caller, asker: Aske
       now,
       ...Object.values(described),
     ).id
+    // The owner's word on a device outlives it.
+    db.run(
+      `DELETE FROM devices WHERE member_id = ?1 AND NOT put_out AND id NOT IN (
+         SELECT id FROM devices WHERE member_id = ?1 ORDER BY last_seen DESC, id DESC LIMIT ?2)`,
+      caller.id,
+      mostDevices,
+    )
   } else if (changed.length || known.last_seen < now - refreshSeconds) {
     const columns = changed.map(([column]) => `${column} = ?, `).join('')
     db.run(`UPDATE devices SET ${columns}last_seen = ? WHERE id = ?`, ...changed.map(([, value]) => value), now, id)

@@ -35,6 +35,9 @@ export function openPrivate(db: Database, memberId: number, peerId: number): { i
   })
 }
 
+/** Everybody in a group has the names of all in their list. */
+export const mostGroupMembers = 1000
+
 export function openGroup(db: Database, creatorId: number, name: string, memberIds: number[]): number {
   return db.write(() => {
     const { id } = db.run(

@@ -5,6 +5,9 @@ import type { Answer } from '../ground/subject.ts'
 import { memberNames } from '../members/members.ts'
 import { siteIds } from '../members/site-accounts.ts'
 
+/** Clients show its first lines, under each of the answers. */
+const longestQuote = 1000
+
 export interface MessageRecord extends Answer {
   id: number
   conversation_id: number
@@ -46,7 +49,9 @@ export function messageRecords(
   // Null where something was answered that is gone: clients drop the copy that they have.
   const quoted = (id: number) => {
     const row = quotedRows.get(id)
-    return row ? { deleted_at: row.deleted_at, reactions: reactions.get(id) ?? {}, ...contentOf(row, names) } : null
+    if (!row) return null
+    const content = contentOf({ ...row, body: row.body.slice(0, longestQuote) }, names)
+    return { deleted_at: row.deleted_at, reactions: reactions.get(id) ?? {}, ...content }
   }
 
   // What is spread stands last in these records: at the beginning it makes them a hundred times slower to build.

@@ -6,14 +6,16 @@ import { Refusal } from '../ground/refusal.ts'
 const longestBody = 10_000
 
 export function messageBody(written: unknown): string {
-  const body = (typeof written === 'string' ? written : '')
-    .replace(/\r\n?/g, '\n')
-    .replace(unshowable, '')
-    .replace(heapOfAccents, '$1')
+  const text = typeof written === 'string' ? written : ''
+  // What can't be shown may be a part of it, but not most.
+  const body = text.length > 4 * longestBody ? text : showableText(text)
   if (body.length > longestBody)
     throw new Refusal('too_long', { detail: 'Az üzenet túl hosszú. Küldd el több részletben.' })
   return visibleText(body) ? body : ''
 }
+
+export const showableText = (text: string): string =>
+  text.replace(/\r\n?/g, '\n').replace(unshowable, '').replace(heapOfAccents, '$1')
 
 /** The name that a message has on its sender's device. */
 export const isNonce = (text: string): boolean => /^[\w.:-]{1,96}$/.test(text)

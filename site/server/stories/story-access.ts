@@ -9,6 +9,18 @@ const lifetimeSeconds = 86_400
 /** Stories made up to then have gone to their owner's archive. */
 export const lastExpiry = (): number => nowSeconds() - lifetimeSeconds
 
+/** They stand in everybody's list. */
+const mostLiving = 50
+
+export function requireRoomForStory(db: Database, memberId: number): void {
+  const { living } = db.get(
+    'SELECT count(*) AS living FROM stories WHERE member_id = ? AND created_at > ?',
+    memberId,
+    lastExpiry(),
+  )!
+  if (living >= mostLiving) throw new Refusal('too_many_stories')
+}
+
 /** The stories that the member may watch now, own ones included, newest first; of all of them or of one id. */
 export function storiesFor(db: Database, memberId: number, storyId = ''): Row[] {
   const strangers = strangersTo(db, memberId)

@@ -46,7 +46,16 @@ function tapsIn(caller: Caller, fields: Request['fields']): string {
   return codes.join('')
 }
 
+/** Of one member to one story: the owner's device shows them one by one. */
+const mostNoted = 100
+
 export function noteReactions(db: Database, memberId: number, storyId: string, codes: string): void {
+  const { noted } = db.get(
+    'SELECT count(*) AS noted FROM story_reactions WHERE story_id = ? AND member_id = ?',
+    storyId,
+    memberId,
+  )!
+  if (noted >= mostNoted) return
   const { id } = db.run(
     'INSERT INTO story_reactions (story_id, member_id, codes) VALUES (?, ?, ?)',
     storyId,

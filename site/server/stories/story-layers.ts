@@ -1,5 +1,6 @@
 /** The texts and emoji over a story's picture. They reach every reader's list, so nothing but them is kept. */
 import { isRecord } from '../../../src/core/text.ts'
+import { showableText } from '../conversations/message-text.ts'
 import type { Answer } from '../ground/subject.ts'
 
 const longestText = 240
@@ -17,9 +18,9 @@ const choices = {
 /** The layer as readers get it; null for what is none. */
 export function layerIn(sent: unknown): Answer | null {
   if (!isRecord(sent)) return null
-  const { kind, text } = sent
-  if ((kind !== 'text' && kind !== 'emoji') || typeof text !== 'string' || !text || text.length > longestText)
-    return null
+  const { kind } = sent
+  const text = typeof sent.text === 'string' && sent.text.length <= longestText ? showableText(sent.text) : ''
+  if ((kind !== 'text' && kind !== 'emoji') || !text) return null
   const layer: Answer = { kind, text }
   for (const [field, [least, most]] of Object.entries(ranges)) {
     const value = sent[field]

@@ -12,6 +12,7 @@ import {
 } from '../conversations/conversation-lifecycle.ts'
 import { conversationRecords, conversationsFor, ownSide } from '../conversations/conversation-records.ts'
 import { unreadCount } from '../conversations/read-marks.ts'
+import { atMost } from '../ground/at-most.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Value } from '../ground/database.ts'
 import { flag, has, int, text, texts } from '../ground/fields.ts'
@@ -107,6 +108,9 @@ const openedAnswer = (site: Site, place: Place): Answer => ({
   ...ownSide(place),
 })
 
+/** Each stands in the lists of others, whom nobody has asked. */
+const mayOpenGroup = atMost(50, 86_400_000)
+
 function createGroup(site: Site, { caller, fields }: Request): Answer {
   const { db } = site
   const unseen = unseenBy(db, caller.id)
@@ -126,6 +130,9 @@ function createGroup(site: Site, { caller, fields }: Request): Answer {
       nowSeconds() - 10,
     )
     .find(({ id }) => isSameSet(memberIdsOf(db, id), [caller.id, ...invited]))
+  if (!repeated && !mayOpenGroup(caller.id)) {
+    throw new Refusal('forbidden', { detail: 'Ma már nem hozhatsz létre több csoportot.' })
+  }
   const id = repeated?.id ?? openGroup(db, caller.id, name, invited)
   if (!repeated) site.hub.announce({ kind: 'state', cid: id }, [caller.id, ...invited])
   return openedAnswer(site, placeOf(site, caller, id))

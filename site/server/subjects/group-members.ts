@@ -1,6 +1,6 @@
 /** Who belongs to a group that there is already: its creator takes members in and puts them out. */
 import { memberIdsOf, placeOf, type Place } from '../conversations/conversation-access.ts'
-import { addMembers, takeOut } from '../conversations/conversation-lifecycle.ts'
+import { addMembers, mostGroupMembers, takeOut } from '../conversations/conversation-lifecycle.ts'
 import { int, text, texts } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
@@ -25,6 +25,9 @@ function invite(site: Site, request: Request): Answer {
   const invited = texts(request.fields, 'members').map((name) => memberIdByName(db, name))
   if (!invited.length) throw new Refusal('bad_request')
   if (invited.some((member) => !member || unseen.has(member))) throw new Refusal('not_found')
+  if (new Set([...memberIdsOf(db, id), ...invited]).size > mostGroupMembers) {
+    throw new Refusal('bad_request', { detail: `Egy csoportnak legfeljebb ${mostGroupMembers} tagja lehet.` })
+  }
   db.write(() => {
     addMembers(db, id, invited)
     hub.announce({ kind: 'state', cid: id }, memberIdsOf(db, id))

@@ -62,12 +62,15 @@ function sentLinks(site: Site, place: Place, limit: number): Answer[] {
     description: message.link_description,
     image: message.link_image,
   }))
+  const links: Answer[] = []
   // The preview is that of the first link; the others follow it with their address alone.
-  return firstLinks.flatMap(({ id, sender, created_at, can_delete, ...link }, at) => {
+  for (const [at, { id, sender, created_at, can_delete, ...link }] of firstLinks.entries()) {
+    if (links.length >= limit) break
     const common = { id, sender, created_at, can_delete }
     const others = linksIn(messages[at]!.body).filter((url) => url !== link.url && URL.canParse(url))
-    return [{ ...common, ...link }, ...others.map((url) => ({ ...common, url }))]
-  })
+    links.push({ ...common, ...link }, ...others.map((url) => ({ ...common, url })))
+  }
+  return links.slice(0, limit)
 }
 
 const valuesOf = (place: Place, limit: number) => [place.id, place.cleared_last_id, place.member_id, limit] as const

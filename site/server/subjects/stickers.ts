@@ -10,6 +10,8 @@ import type { Caller, Site } from '../ground/site.ts'
 import { type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
 
 const largestBytes = 2 * 1024 * 1024
+/** Of one member: the keyboard shows them all. */
+const mostKept = 500
 
 export const stickers: Subject = {
   migrations: [
@@ -55,6 +57,8 @@ function save({ db, settings }: Site, { caller, files: [file] }: Request): Answe
   if (!file) throw new Refusal('bad_request')
   if (file.size > largestBytes) throw new Refusal('file_too_big')
   if (fileTypeOf(file)?.mime !== 'image/png') throw new Refusal('bad_type')
+  const { kept } = db.get('SELECT count(*) AS kept FROM stickers WHERE member_id = ?', caller.id)!
+  if (kept >= mostKept) throw new Refusal('too_many_stickers')
   const id = createHash('sha256').update(readFileSync(file.path)).digest('hex')
   renameSync(file.path, join(settings.stickerFolder, fileOf(caller.id, id)))
   db.run('INSERT OR REPLACE INTO stickers (member_id, id, saved_at) VALUES (?, ?, ?)', caller.id, id, Date.now())

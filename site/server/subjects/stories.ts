@@ -14,10 +14,13 @@ import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { type Action, type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
 import { memberIdByName, memberNames, nameKey, strangersTo } from '../members/members.ts'
-import { lastExpiry, ownStory, storiesFor, storyFor } from '../stories/story-access.ts'
+import { lastExpiry, ownStory, requireRoomForStory, storiesFor, storyFor } from '../stories/story-access.ts'
 import { noteView, reactionsAfter, viewersOf } from '../stories/story-answers.ts'
 import { layerIn } from '../stories/story-layers.ts'
 import { asDownload } from './uploads.ts'
+
+/** The newest of them: nobody scrolls through more. */
+const mostArchived = 1000
 
 export const stories: Subject = {
   migrations: [
@@ -80,9 +83,10 @@ export const stories: Subject = {
         db,
         caller,
         db.all(
-          'SELECT * FROM stories WHERE member_id = ? AND created_at <= ? ORDER BY created_at DESC, number DESC',
+          'SELECT * FROM stories WHERE member_id = ? AND created_at <= ? ORDER BY created_at DESC, number DESC LIMIT ?',
           caller.id,
           lastExpiry(),
+          mostArchived,
         ),
       ),
     }),
@@ -124,6 +128,7 @@ function create(site: Site, { caller, fields, files }: Request): Answer {
   const { db, settings } = site
   const upload = files.find(({ field }) => field === 'file')
   if (!upload) throw new Refusal('bad_request')
+  requireRoomForStory(db, caller.id)
   // A photo with music arrives as a film: only the content tells.
   const type = fileTypeOf({ path: upload.path, name: '', mime: '' })
   const kind = type && kindOf(type)

@@ -9,7 +9,7 @@ import { flag, has, text, texts } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
-import { allMembers, byShownName, memberIdByName, setOwn, unseenBy } from '../members/members.ts'
+import { allMembers, byShownName, memberIdByName, memberNames, setOwn, unseenBy } from '../members/members.ts'
 import { liftBlock } from './friends.ts'
 
 type Flag = 0 | 1
@@ -21,8 +21,6 @@ interface Access {
 
 /** What everybody is allowed who stands in no list. */
 const everything: Access = { can_view: 1, can_write: 1 }
-
-const mostMembers = 100_000
 
 export const visibility: Subject = {
   migrations: [
@@ -119,8 +117,10 @@ function changeSettings(site: Site, { caller, fields }: Request): Answer {
 
 /** Who is named but in neither other list is allowed nothing; nobody writes to whom they can't see. */
 function accessIn(db: Database, caller: Caller, fields: Request['fields']): Map<number, Access> {
+  // Some may have gone since the lists were made, but not most.
+  const mostNames = 2 * memberNames(db).size
   const [members, view, write] = ['members', 'view', 'write'].map(
-    (list) => new Set(texts(fields, list, mostMembers).map((name) => memberIdByName(db, name))),
+    (list) => new Set(texts(fields, list, mostNames).map((name) => memberIdByName(db, name))),
   ) as [Set<number>, Set<number>, Set<number>]
   for (const nobody of [0, caller.id]) members.delete(nobody)
   return new Map(

@@ -24,6 +24,7 @@ const reasons: Partial<Record<string, string>> = {
   file_too_big: tooLarge,
   too_big: tooLarge,
   server_upload_limit: tooLarge,
+  too_many_stories: 'Ma már nem oszthatsz meg több történetet. Törölj egyet, vagy várj holnapig.',
   disk_full: 'A szerveren most nincs hely új történetnek. Próbáld újra később.',
   bad_type: 'Ezt a fájltípust sok böngésző nem mutatja. Válassz JPEG vagy PNG képet, MP4 vagy WebM videót.',
   QuotaExceededError: 'Nincs elég szabad tárhely a történet mentéséhez.',

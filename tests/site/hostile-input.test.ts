@@ -1,0 +1,159 @@
+/**
+ * What one member sends must cost the others nothing. Each of these is small, and once took as much of the site's time
+ * or memory as its sender liked.
+ */
+import { once } from 'node:events'
+import { get } from 'node:http'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { anna, bence, shareSite, site, until, type Answer, type SignedIn } from './server.ts'
+
+/** Runs in the server's process: tells how much processor time it has used, and the most memory that it ever had. */
+const meter = `
+  import { createServer } from 'node:http'
+  createServer((_, answer) => {
+    const { userCPUTime, systemCPUTime, maxRSS } = process.resourceUsage()
+    answer.end(JSON.stringify({ ms: (userCPUTime + systemCPUTime) / 1000, mb: maxRSS / 1024 }))
+  }).listen(process.env.CHAT_DATA + '/meter').unref()`
+
+shareSite({ env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(meter)}` } })
+
+/** Of Anna and Bence. */
+let conversation_id: number
+
+beforeAll(async () => {
+  conversation_id = (await anna.api('create_private', { target: 'Bence' })).conversation_id
+})
+
+async function used(): Promise<{ ms: number; mb: number }> {
+  const [answer] = await once(get({ socketPath: join(site.dataFolder, 'meter') }), 'response')
+  return JSON.parse((await answer.toArray()).join(''))
+}
+
+/** Whatever has been sent is done with. */
+const siteRests = () =>
+  until(async () => {
+    const before = await used()
+    await wait(100)
+    return (await used()).ms - before.ms < 20
+  })
+
+const number = (bytes: number, value: number) => {
+  const written = Buffer.alloc(bytes)
+  written.writeUIntBE(value, 0, bytes)
+  return written.toString('latin1')
+}
+const box = (kind: string, ...inside: string[]) => number(4, 8 + inside.join('').length) + kind + inside.join('')
+
+function sendPhoto(content: string): Promise<Answer> {
+  const form = new FormData()
+  form.set('conversation_id', String(conversation_id))
+  form.set('file', new File([new Uint8Array(Buffer.from(content, 'latin1'))], 'kép.heic'))
+  return anna.api('send', form)
+}
+
+/** 3 kB: its list of places names pieces of no bytes. */
+const endlessPlaces =
+  box('ftyp', 'heic\0\0\0\0') +
+  box(
+    'meta',
+    '\0\0\0\0',
+    box('iinf', '\0\0\0\0\0\x01', box('infe', '\x02\0\0\0\0\x07\0\0Exif\0')),
+    box('iloc', `${'\0'.repeat(6)}\x01\xf4${'\0\x07\0\0\xff\xff'.repeat(500)}`),
+  )
+/** Requests that never end, so that the site has to keep what they have sent. */
+async function beginRequests(count: number, headers: string, body: string, cookie = ''): Promise<void> {
+  const { port, hostname, host } = new URL(site.address)
+  const head = `POST /chat/?api=send HTTP/1.1\r\nHost: ${host}\r\nOrigin: ${site.address}\r\nCookie: ${cookie}\r\n`
+  const sockets = Array.from({ length: count }, () => connect(Number(port), hostname).on('error', () => {}))
+  for (const socket of sockets) socket.write(`${head}${headers}\r\n\r\n${body}`)
+  await siteRests()
+  for (const socket of sockets) socket.destroy()
+}
+const form = 'Content-Type: multipart/form-data; boundary=b\r\nContent-Length: 9000000'
+/** To be unfolded to many times its size. */
+const record = `Content-Type: application/json\r\n\r\n[${'[],'.repeat(20_000)}0]\r\n`
+const records = Array.from(
+  { length: 15 },
+  (_, at) => `--b\r\nContent-Disposition: form-data; name="f${at}"\r\n${record}`,
+)
+
+async function speak(member: SignedIn, frame: Answer, times: number): Promise<number> {
+  const socket = new WebSocket(`${site.address.replace('http', 'ws')}/chat/realtime`, {
+    headers: { cookie: member.cookie, origin: site.address },
+  })
+  let answers = 0
+  socket.on('message', () => answers++)
+  await once(socket, 'open')
+  for (let time = 0; time < times; time++) socket.send(JSON.stringify(frame))
+  await until(() => socket.bufferedAmount === 0)
+  await siteRests()
+  socket.close()
+  return answers
+}
+const channels = Array.from({ length: 512 }, (_, id) => `${id + 1}-${'x'.repeat(43)}`)
+
+const costly: [name: string, attack: () => Promise<unknown>][] = [
+  ['a photo in pieces of nothing', () => sendPhoto(endlessPlaces)],
+  ['unfinished forms', () => beginRequests(60, form, records.join(''), anna.cookie)],
+  ['bodies in splinters', () => beginRequests(30, 'Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(60_000))],
+  ['a socket that subscribes without an end', () => speak(anna, { type: 'subscribe', channels }, 5000)],
+]
+
+test.each(costly)('%s', async (_, attack) => {
+  const before = await used()
+  await attack()
+  expect(await bence.api('state')).toMatchObject({ ok: true })
+  const after = await used()
+  expect(after.ms - before.ms).toBeLessThan(2000)
+  expect(after.mb - before.mb).toBeLessThan(200)
+})
+
+async function sendLinks(): Promise<number> {
+  const body = Array.from({ length: 800 }, (_, at) => `http://a${at}`).join(' ')
+  for (const text of ['Egy', 'Kettő']) await anna.api('send', { conversation_id, body: `${text}: ${body}` })
+  const { links } = await bence.api('conversation_media_list', { conversation_id, kind: 'links', limit: 1000 })
+  return links.length
+}
+
+/** How often something works before it is refused. */
+async function goOn(step: (time: number) => Promise<Answer>): Promise<number> {
+  for (let time = 0; ; time++) if (!(await step(time)).ok) return time
+}
+
+async function tellStories(): Promise<number> {
+  const { stories_csrf } = await anna.api('state')
+  const overlays = JSON.stringify([{ kind: 'text', text: 'a\0\x01b', x: 0, y: 0, scale: 1, rotation: 0 }])
+  const form = () => {
+    const story = new FormData()
+    story.set('file', new File(['GIF89a'], 'kép.gif'))
+    story.set('overlays', overlays)
+    return story
+  }
+  const tell = () =>
+    anna.fetch('/chat/?api=story_create', {
+      method: 'POST',
+      body: form(),
+      headers: { 'X-Chat-Story-CSRF': stories_csrf },
+    })
+  const told = await goOn(async () => (await tell()).json())
+  const { stories } = await anna.api('story_list')
+  expect(stories[0].overlays[0].text).toBe('ab')
+  return told
+}
+
+const limited: [what: string, most: number, ask: () => Promise<number>][] = [
+  ['links in a list', 1000, sendLinks],
+  ['answers to pings', 200, () => speak(bence, { type: 'ping' }, 1000)],
+  ['stories of a member', 50, tellStories],
+  [
+    'groups that a member makes in a day',
+    50,
+    () => goOn((time) => anna.api('create_group', { name: `${time}`, members: ['Bence', 'Réka'] })),
+  ],
+]
+
+test.each(limited)('%s: %i', async (_, most, ask) => expect(await ask()).toBe(most))
