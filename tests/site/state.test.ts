@@ -1,3 +1,5 @@
+import Libsql from 'libsql'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { anna, bence, shareSite, site, startSite, type Answer, type SignedIn } from './server.ts'
 
@@ -154,12 +156,19 @@ test('a name that every object knows is a name like others', async () => {
 })
 
 test('the newest conversations have channels, however many there are', async () => {
-  const groups = await Promise.all(
-    Array.from({ length: 520 }, (_, i) =>
-      anna.api('create_group', { name: `Csoport ${i}`, members: ['Bence', 'Réka'] }),
-    ),
-  )
-  const oldest = Math.min(...groups.map(({ conversation_id }) => conversation_id))
+  const { conversation_id: oldest } = await anna.api('create_group', { name: 'Régi', members: ['Bence', 'Réka'] })
+  // Nobody makes so many in a day.
+  await site.restart(() => {
+    const db = new Libsql(join(site.dataFolder, 'chat.db'))
+    db.prepare(
+      `INSERT INTO conversations (type, name, created_at) SELECT 'group', 'Új', unixepoch() FROM json_each(?)`,
+    ).run(JSON.stringify(Array(520).fill(0)))
+    db.prepare(
+      `INSERT INTO participants (conversation_id, member_id) SELECT c.id, p.member_id
+       FROM conversations c JOIN participants p ON p.conversation_id = ? WHERE c.name = 'Új'`,
+    ).run(oldest)
+    db.close()
+  })
   await anna.api('send', { conversation_id: oldest, body: 'Élünk még?', client_nonce: 'late' })
   const { realtime_channels: channels, conversations } = await bence.api('state')
   expect(conversations[0].id).toBe(oldest)

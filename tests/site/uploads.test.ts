@@ -205,6 +205,11 @@ test('refuses what nobody should open, and what is too big only after taking all
   expect(readdirSync(join(site.dataFolder, 'temporary'))).toEqual([])
 })
 
+test('an album from each of two devices comes in as a whole', async () => {
+  const photos = Array.from({ length: 40 }, (_, at) => upload(Buffer.alloc(100_000, `GIF89a${at}`), `${at}.gif`))
+  expect((await Promise.all(photos)).every(({ ok }) => ok)).toBe(true)
+})
+
 test('while the disk is nearly full, texts go on and files are refused', async () => {
   const sign = join(site.dataFolder, 'nearly-full')
   writeFileSync(sign, '')

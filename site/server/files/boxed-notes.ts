@@ -1,4 +1,7 @@
-/** What stands in the boxes of films and newer photos for notes is overwritten, and the box renamed to one that readers pass over. */
+/**
+ * The notes in films, and in the photos of newer phones: what stands in their boxes is overwritten, and the box renamed
+ * to one that readers pass over.
+ */
 import { boxesIn, type Box } from './boxes.ts'
 import type { PatchedFile } from './patched-file.ts'
 

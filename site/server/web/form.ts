@@ -19,7 +19,8 @@ const longestTextBytes = 1024 * 1024
 /** Of whoever is not signed in: anybody can begin hundreds. */
 export const longestOfStrangers = 64 * 1024
 
-const mostSplinters = 500
+/** Pieces of a text that came by themselves: each takes some hundred bytes more than it holds. */
+const mostPieces = 500
 
 /** What a form may hold. The parser keeps fields in memory. */
 export const formLimits = {
@@ -38,7 +39,7 @@ export const isPartAFile = (_: unknown, type?: string, fileName?: string): boole
   fileName !== undefined || type !== 'text/plain'
 
 /** Nobody waits for the bodies of others. Photos come one or two at a time from each of a member's devices. */
-export const inTurnOfMember = fewAtOnce({ atOnce: Infinity, ofOne: 10, waitingOfOne: 30, waiting: Infinity })
+export const inTurnOfMember = fewAtOnce({ atOnce: Infinity, ofOne: 10, waitingOfOne: 50, waiting: Infinity })
 
 export interface Form {
   fields: Record<string, unknown>
@@ -56,8 +57,7 @@ export async function readText(body: Readable, most = longestTextBytes): Promise
     for await (const chunk of body) {
       bytes += chunk.length
       if (bytes <= most) chunks.push(chunk)
-      // Each takes some hundred bytes more than it holds.
-      if (chunks.length === mostSplinters) chunks.splice(0, mostSplinters, Buffer.concat(chunks))
+      if (chunks.length === mostPieces) chunks.splice(0, mostPieces, Buffer.concat(chunks))
     }
   } catch {
     // It broke off: no failure of ours.
