@@ -132,10 +132,12 @@ function boxedSize(read: Read): Size {
   let most = none
   let isTurned = false
   let boxes = 0
+  let lists = 0
   for (const { kind, from, to } of boxesIn(read, 0, Infinity)) {
     if (++boxes > mostBoxes) return endless
     if (kind !== 'meta' && kind !== 'moov') continue
-    if (to - from > longestPiece) return endless
+    // There is one of each.
+    if (++lists > 2 || to - from > longestPiece) return endless
     const notes = read(from, to - from)
     for (const at of placesIn(notes, 'ispe')) most = larger(most, sizeAt(notes, at + 8))
     // Of these, each number has a fraction behind it.

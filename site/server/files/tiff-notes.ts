@@ -46,8 +46,8 @@ export function forgetTiffNotes(file: PatchedFile): void {
 }
 
 const entryBytes = 12
-/** Cameras and scanners write some ten. */
-const mostEntries = 500
+/** Cameras write some ten, and up to a hundred when the photo itself is of this form. */
+const mostEntries = 200
 /** Of one value, by its type. */
 const valueBytes = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4]
 
@@ -58,16 +58,23 @@ function listsIn(read: Read): { first(): Entry[]; at(place: number): Entry[] } {
   const short = (bytes: Buffer, at: number) => (isLittle ? bytes.readUInt16LE(at) : bytes.readUInt16BE(at))
   const long = (bytes: Buffer, at: number) => (isLittle ? bytes.readUInt32LE(at) : bytes.readUInt32BE(at))
 
-  function entryIn(bytes: Buffer, at: number): Entry {
-    const length = long(bytes, 4) * (valueBytes[short(bytes, 2)] ?? 1)
-    const value = { short: short(bytes, 8), long: long(bytes, 8) }
-    return { tag: short(bytes, 0), at: length > 4 ? value.long : at + 8, length, ...value }
+  /** `at`: where it stands in the list, which begins at `from`. */
+  function entryIn(list: Buffer, at: number, from: number): Entry {
+    const length = long(list, at + 4) * (valueBytes[short(list, at + 2)] ?? 1)
+    const value = long(list, at + 8)
+    return {
+      tag: short(list, at),
+      at: length > 4 ? value : from + at + 8,
+      length,
+      short: short(list, at + 8),
+      long: value,
+    }
   }
   function entriesAt(from: number): Entry[] {
     const count = read(from, 2)
     const list = read(from + 2, count.length < 2 ? 0 : Math.min(short(count, 0), mostEntries) * entryBytes)
     return Array.from({ length: Math.floor(list.length / entryBytes) }, (_, index) =>
-      entryIn(list.subarray(index * entryBytes), from + 2 + index * entryBytes),
+      entryIn(list, index * entryBytes, from + 2),
     )
   }
   return { first: () => (head.length < 8 ? [] : entriesAt(long(head, 4))), at: entriesAt }
