@@ -56,7 +56,7 @@ test('every outcome is an answer', async () => {
     expect(await apiForm('rename', new FormData())).toEqual(answer)
   }
   site.answer('send', new Response('<h1>413 Request Entity Too Large</h1>', { status: 413 }))
-  expect(await apiForm('send', new FormData())).toEqual({ ok: false, err: 'file_too_big' })
+  expect(await apiForm('send', new FormData())).toEqual({ ok: false, err: 'server_upload_limit' })
 })
 
 test('aborting the reads leaves writes alone', async () => {

@@ -9,6 +9,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { largestFileBytes } from '../../../src/core/largest-file.ts'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
 import { fewAtOnce } from '../ground/few-at-once.ts'
@@ -24,7 +25,7 @@ const mostPieces = 500
 
 /** What a form may hold. The parser keeps fields in memory. */
 export const formLimits = {
-  fileSize: 50 * 1024 * 1024,
+  fileSize: largestFileBytes,
   files: 4,
   fields: 30,
   fieldSize: 64 * 1024,

@@ -1,9 +1,9 @@
 /** Which files members can send. The server judges by itself; here the member learns at once what it would refuse. */
+import { largestFile, largestFileBytes } from '../../core/largest-file.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { isPictureType, kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
 import type { VoiceFile } from '../sending/send-request.ts'
 
-const mostBytes = 50 * 1024 * 1024
 const mostReasonsShown = 4
 
 const pictureEndings = ['jpg', 'jpeg', 'png', 'webp', 'gif', 'heic', 'heif', 'bmp', 'avif']
@@ -49,7 +49,7 @@ function kvdQxUploadFileRejectReason(file: File): string {
     return 'Ezt a fájltípust nem engedem feltölteni.'
   }
   // Photos are made smaller on the way.
-  return file.size > mostBytes && !kvdPhotoIsImage(file) ? 'A fájl max 50 MB lehet.' : ''
+  return file.size > largestFileBytes && !kvdPhotoIsImage(file) ? `A fájl max ${largestFile} lehet.` : ''
 }
 
 /** Phones and keyboards often leave either the type or the ending out. */

@@ -1,6 +1,7 @@
 /** What the member learns when the server refuses a message for good, and where the text of it goes. */
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
+import { largestFile } from '../../core/largest-file.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
 import type { ApiResult } from '../../core/records.ts'
 import { reasonOf } from '../../core/wire/failure-words.ts'
@@ -17,8 +18,8 @@ interface Refused {
 }
 
 const reasons = new Map([
-  ['too_big', 'túl nagy fájl, max 50 MB'],
-  ['file_too_big', 'túl nagy fájl, max 50 MB'],
+  ['too_big', `túl nagy fájl, max ${largestFile}`],
+  ['file_too_big', `túl nagy fájl, max ${largestFile}`],
   ['bad_type', 'nem engedélyezett fájltípus'],
   ['server_upload_limit', 'szerver feltöltési limit túl kicsi'],
   ['forbidden', 'nincs jogosultság'],

@@ -26,6 +26,7 @@ const meanings = new Map([
   ['readonly', 'ebben a beszélgetésben csak olvasási jogod van'],
   ['too_big', 'túl nagy'],
   ['file_too_big', 'túl nagy a fájl'],
+  ['server_upload_limit', 'a fájl túllépi a feltöltési határt'],
   ['bad_type', 'ez a fájltípus nem engedélyezett'],
   ['bad_name', 'ez a név nem használható'],
   ['bad_email', 'ez nem e-mail-cím'],

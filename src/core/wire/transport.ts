@@ -100,7 +100,7 @@ export async function apiForm(action: string, form: FormData): Promise<ApiResult
   try {
     const { status, body } = await upload(action, form, size ? uploadTimeoutMs(size) : formTimeoutMs, abort)
     const answer = readAnswer(body)
-    if (!answer) return status === tooLarge ? failed('file_too_big') : failed('bad_json', body.slice(0, 500))
+    if (!answer) return status === tooLarge ? failed('server_upload_limit') : failed('bad_json', body.slice(0, 500))
     const payload = Object.fromEntries(form.entries())
     guard(() => kvdQxRtAfterApi({ name: action, query: '', payload, method: 'POST' }, answer))
     return answer

@@ -3,6 +3,7 @@ import { kvdQxMaybeCompressImageFile } from '../../composer/media/image-runtime.
 import { wait } from '../../core/clock.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { guardAsync } from '../../core/guard.ts'
+import { largestFile } from '../../core/largest-file.ts'
 import { same } from '../../core/names.ts'
 import { qxPageVisible } from '../../core/page.ts'
 import { api, apiForm } from '../../core/wire/transport.ts'
@@ -14,16 +15,14 @@ import type { ComposedStory, DeviceStory, Story } from './story-model.ts'
 const shownMs = 780
 const newsMs = 6000
 
-/** The server takes no more. */
-export const largestStoryBytes = 50 * 1024 * 1024
-export const tooLarge = 'Ez a fájl túl nagy: egy történet legfeljebb 50 MB lehet.'
+export const tooLarge = `Ez a fájl túl nagy: egy történet legfeljebb ${largestFile} lehet.`
 
 /** By the codes of the server and the names of the device's failures. */
 const reasons: Partial<Record<string, string>> = {
   invalid_audience_members: 'A kijelölt tagok közül valaki már nem választható. Ellenőrizd a kijelölést.',
   file_too_big: tooLarge,
   too_big: tooLarge,
-  server_upload_limit: tooLarge,
+  server_upload_limit: 'Ez a fájl túl nagy a szervernek. Válassz kisebbet.',
   too_many_stories: 'Ma már nem oszthatsz meg több történetet. Törölj egyet, vagy várj holnapig.',
   disk_full: 'A szerveren most nincs hely új történetnek. Próbáld újra később.',
   bad_type: 'Ezt a fájltípust sok böngésző nem mutatja. Válassz JPEG vagy PNG képet, MP4 vagy WebM videót.',

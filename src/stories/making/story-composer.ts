@@ -9,6 +9,7 @@ import { chat } from '../../core/chat.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { icon } from '../../core/icons.ts'
+import { largestFileBytes } from '../../core/largest-file.ts'
 import { doors } from '../../core/later.ts'
 import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
 import { same } from '../../core/names.ts'
@@ -16,7 +17,7 @@ import { page, setText } from '../../core/page.ts'
 import { build, html } from '../../core/text.ts'
 import { kvdChatStoryChooseAudience } from '../audience/audience-dialog.ts'
 import { kvdChatStoryAudiencePeople, kvdChatStoryAudienceText, namesMembers } from '../audience/audience.ts'
-import { kvdChatStorySave, largestStoryBytes, tooLarge } from '../lists/save-story.ts'
+import { kvdChatStorySave, tooLarge } from '../lists/save-story.ts'
 import { kvdChatStoryLoadLocal } from '../lists/story-lists.ts'
 import { kvdChatStoryCaptureThumbnail, mediaSize, type StoryMedia } from '../lists/story-media.ts'
 import { kvdChatStory, kvdChatStoryOnServer, kvdChatStoryOwner, type ComposedStory } from '../lists/story-model.ts'
@@ -38,7 +39,7 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
   const media = mediaElement(story.kind)
   const address = URL.createObjectURL(story.file)
   const poster = media instanceof HTMLVideoElement ? videoPoster(media, story.thumbnail) : undefined
-  const isTooLarge = onServer && story.kind === 'video' && story.file.size > largestStoryBytes
+  const isTooLarge = onServer && story.kind === 'video' && story.file.size > largestFileBytes
   let isReady = false
 
   const isCurrent = (): boolean => story.owner === kvdChatStoryOwner() && onServer === kvdChatStoryOnServer()
