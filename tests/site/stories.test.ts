@@ -42,16 +42,18 @@ interface Draft {
   audience?: string
   members?: string[]
   overlays?: unknown[]
+  client_nonce?: string
 }
 
 function create(member: SignedIn, draft: Draft = {}): Promise<Answer> {
-  const { content = photo, poster, audience = 'all', members = [], overlays } = draft
+  const { content = photo, poster, audience = 'all', members = [], overlays, client_nonce = '' } = draft
   const form = new FormData()
   form.set('file', new File([new Uint8Array(content)], 'tortenet.mp4', { type: 'video/mp4' }))
   if (poster) form.set('poster', new File([new Uint8Array(poster)], 'boritokep.jpg'))
   form.set('audience', audience)
   form.set('members', JSON.stringify(members))
   if (overlays) form.set('overlays', JSON.stringify(overlays))
+  form.set('client_nonce', client_nonce)
   return post(member, 'story_create', form)
 }
 
@@ -97,6 +99,24 @@ test('a story reaches its audience and nobody else, also when that changes', asy
       expect(await sees(anna, one)).toBe(true)
     }
   }
+})
+
+test('a story that is sent again stays one, as it came last', async () => {
+  const client_nonce = crypto.randomUUID().replaceAll('-', '')
+  const files = () => readdirSync(join(site.dataFolder, 'uploads')).length
+  const before = [files(), (await listed(anna)).length]
+  const [first, again] = await Promise.all([storyOf(anna, { client_nonce }), storyOf(anna, { client_nonce })])
+  const changed = await storyOf(anna, { client_nonce, content: film, audience: 'friends' })
+  expect([again.id, changed]).toEqual([first.id, { ...first, kind: 'video', audience: 'friends' }])
+  expect(await content(await media(bence, first))).toEqual(film)
+  await until(() => files() === before[0]! + 1)
+  expect(await listed(anna)).toHaveLength(before[1]! + 1)
+  // Another member's names are theirs, and the day after it would be a new story.
+  expect((await storyOf(bence, { client_nonce })).id).not.toBe(first.id)
+  expire(first)
+  expect((await storyOf(anna, { client_nonce })).id).not.toBe(first.id)
+  await post(anna, 'story_delete', { id: first.id })
+  await until(() => files() === before[0]! + 2)
 })
 
 const middle = { x: 0.5, y: 0.5, scale: 1, rotation: 0 }

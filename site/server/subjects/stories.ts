@@ -63,6 +63,8 @@ export const stories: Subject = {
     `CREATE INDEX reactions_of_story ON story_reactions (story_id)`,
     'CREATE INDEX story_views_of_member ON story_views (member_id)',
     `INSERT OR IGNORE INTO files_with_notes SELECT file FROM stories WHERE file <> ''`,
+    // The name that its maker's device gives it.
+    `ALTER TABLE stories ADD COLUMN client_nonce TEXT NOT NULL DEFAULT ''`,
   ],
 
   actions: {
@@ -136,14 +138,47 @@ function create(site: Site, { caller, fields, files }: Request): Answer {
   const overlays = overlaysIn(fields)
   const file = `story_${randomBytes(16).toString('hex')}.${type.extension}`
   const poster = files.find(({ field }) => field === 'poster')
+  const story = {
+    memberId: caller.id,
+    kind,
+    file,
+    mime: type.mime,
+    overlays,
+    clientNonce: text(fields, 'client_nonce'),
+  }
   const id = db.write(() => {
-    const storyId = storeStory(db, { memberId: caller.id, kind, file, mime: type.mime, overlays })
+    const storyId = storeAgain(site, story) || storeStory(db, story)
     setAudience(db, caller, storyId, fields)
     renameSync(upload.path, join(settings.uploadFolder, file))
     if (poster && kind === 'video') keepStill(site, poster, file)
     return storyId
   })
   return { story: recordOf(db, caller, ownStory(db, caller.id, id)) }
+}
+
+/**
+ * Browsers send a form again by themselves when the line breaks before the answer, and members do when they read that it
+ * failed, perhaps with changes: it is the same story, as it came last. Answers its id, '' when it is new.
+ */
+function storeAgain(site: Site, draft: Required<Omit<StoryDraft, 'audience' | 'createdAt'>>): string {
+  const { db } = site
+  const before = db.get(
+    `SELECT id, file FROM stories WHERE member_id = ? AND client_nonce = ? AND client_nonce <> '' AND created_at > ?`,
+    draft.memberId,
+    draft.clientNonce,
+    lastExpiry(),
+  )
+  if (!before) return ''
+  db.run(
+    'UPDATE stories SET kind = ?, file = ?, file_mime = ?, overlays = ? WHERE id = ?',
+    draft.kind,
+    draft.file,
+    draft.mime,
+    draft.overlays,
+    before.id,
+  )
+  discardUploads(site, [before.file])
+  return before.id
 }
 
 /** '' for what is no story, and for pictures that only some browsers show. */
@@ -170,14 +205,15 @@ interface StoryDraft {
   audience?: string
   /** Unix seconds; now, when absent. */
   createdAt?: number
+  clientNonce?: string
 }
 
 /** Answers the id. Only the owner sees it until it has an audience. */
 export function storeStory(db: Database, draft: StoryDraft): string {
   const id = randomBytes(16).toString('hex')
   db.run(
-    `INSERT INTO stories (id, member_id, kind, file, file_mime, overlays, audience, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+    `INSERT INTO stories (id, member_id, kind, file, file_mime, overlays, audience, created_at, client_nonce)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     id,
     draft.memberId,
     draft.kind,
@@ -186,6 +222,7 @@ export function storeStory(db: Database, draft: StoryDraft): string {
     draft.overlays ?? '[]',
     draft.audience ?? 'private',
     draft.createdAt ?? nowSeconds(),
+    draft.clientNonce ?? '',
   )
   return id
 }

@@ -109,7 +109,7 @@ async function saveOnServer(record: ComposedStory | Story, editing: boolean): Pr
 
 /** The studio exchanges the file in this form for the edited one: it knows it by size and type. */
 async function formOf(record: ComposedStory): Promise<FormData> {
-  const { kind, name, audience, members, overlays } = record
+  const { id, kind, name, audience, members, overlays } = record
   const file = await sentFile(record)
   const form = new FormData()
   form.append('file', file, name || 'tortenet')
@@ -118,6 +118,8 @@ async function formOf(record: ComposedStory): Promise<FormData> {
   form.append('audience', audience)
   form.append('members', JSON.stringify(members))
   if (overlays?.length) form.append('overlays', JSON.stringify(overlays))
+  // However often it is sent, it stays one story.
+  form.append('client_nonce', id)
   return form
 }
 
