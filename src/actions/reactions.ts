@@ -40,8 +40,9 @@ export async function reactMsg(message: number | string, reaction: string, conve
   if (!id || kvdQxReactionBusyV569.has(id)) return
   kvdQxReactionBusyV569.add(id)
   const before = reactionsTo(id)[me()]
-  showOwn(id, before === reaction ? undefined : reaction, conversation)
-  const answer = await api<ReactionAnswer>('react', { message_id: id, reaction, conversation_id: conversation })
+  const given = before === reaction ? 0 : 1
+  showOwn(id, given ? reaction : undefined, conversation)
+  const answer = await api<ReactionAnswer>('react', { message_id: id, reaction, given, conversation_id: conversation })
   kvdQxReactionBusyV569.delete(id)
   if (answer.ok && isRecord(answer.reactions)) {
     updateReactionsUnder(id, answer.reactions, num(answer.conversation_id) || conversation)

@@ -36,6 +36,7 @@ const pills = (id = 1) =>
     ({ dataset }) => dataset.reactPill,
   )
 const sent = () => site.asked('react').map(({ body }) => [body.message_id, body.reaction, body.conversation_id])
+const wishes = () => site.asked('react').map(({ body }) => body.given)
 
 /** The site answers when it is told to, with what it then knows. */
 function slowSite(): (answer: Record<string, unknown>) => void {
@@ -61,6 +62,7 @@ test('a reaction stands at once, another replaces it, the same takes it back, an
   expect(pills()).toEqual(['wow'])
   await reactMsg(1, 'wow')
   expect(pills()).toEqual([])
+  expect(wishes()).toEqual([1, 1, 0])
 })
 
 test("a reaction that the site refuses goes back, others' stay, and the truth is asked for", async () => {

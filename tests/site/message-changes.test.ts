@@ -20,7 +20,8 @@ const seenBy = async (member: SignedIn, id: number): Promise<Answer | undefined>
 test('reactions: the same again takes back, another replaces, everybody hears of it', async () => {
   const id = await write('Jó?')
   const socket = await bence.socket()
-  const react = (reaction: string, from = anna) => from.api('react', { message_id: id, reaction, conversation_id: 0 })
+  const react = (reaction: string, from = anna, wish = {}) =>
+    from.api('react', { message_id: id, reaction, conversation_id: 0, ...wish })
   await react('heart', bence)
   expect(await react('haha')).toEqual({
     ok: true,
@@ -33,6 +34,9 @@ test('reactions: the same again takes back, another replaces, everybody hears of
   expect((await react('heart', bence)).reactions).toEqual({})
   expect(await socket.next('reaction')).toMatchObject({ cid, mid: id })
   expect(await react('<b>')).toEqual({ ok: false, err: 'bad_request' })
+  // Who says what is wanted may say it twice, as browsers do when a line breaks.
+  for (const given of [1, 1]) expect((await react('wow', anna, { given })).reactions).toEqual({ Anna: 'wow' })
+  for (const given of [0, 0]) expect((await react('wow', anna, { given })).reactions).toEqual({})
 })
 
 test('an edit is for the author, and a repeat changes nothing', async () => {

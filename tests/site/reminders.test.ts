@@ -97,7 +97,7 @@ test('a closed chat is told by a push, muted or not', async () => {
 
 test('some hundred can wait for a member, no more', async () => {
   const reka = await site.signIn('Réka')
-  const save = () => reka.api('save_reminder', { note: 'Még egy', remind_at: now() + 3600 })
+  const save = (_: unknown, at: number) => reka.api('save_reminder', { note: `${at}`, remind_at: now() + 3600 })
   const answers = await Promise.all(Array.from({ length: 310 }, save))
   expect(answers.filter(({ err }) => err === 'too_many_reminders')).toHaveLength(10)
 })
@@ -119,7 +119,9 @@ test('a linked calendar has the reminders, too, and its key stays secret', async
   expect(await anna.api('gcal_status')).toMatchObject({ configured: 1, connected: 1, google_email: 'anna@example.hu' })
 
   const remind_at = now() + 3600
-  expect((await anna.api('save_reminder', { note: 'Sátor', remind_at, gcal: 1 })).gcal).toEqual({ ok: true })
+  const save = () => anna.api('save_reminder', { note: 'Sátor', remind_at, gcal: 1 })
+  // Browsers send again by themselves when a line breaks, and so do members.
+  for (const { gcal } of [...(await Promise.all([save(), save()])), await save()]) expect(gcal).toEqual({ ok: true })
   expect((await anna.api('gcal_events', { days: 7, max: 30 })).events).toEqual([
     { summary: 'Sátor', start_at: remind_at, htmlLink: '' },
   ])
@@ -135,5 +137,5 @@ test('a linked calendar has the reminders, too, and its key stays secret', async
   await anna.api('gcal_disconnect')
   await until(() => google.revoked.includes(secretToken))
   expect(await isLinked(anna)).toBe(0)
-  expect((await anna.api('save_reminder', { note: 'Sátor', remind_at, gcal: 1 })).gcal).toEqual({ ok: false })
+  expect((await save()).gcal).toEqual({ ok: false })
 })

@@ -110,6 +110,7 @@ const openedAnswer = (site: Site, place: Place): Answer => ({
 
 /** Each stands in the lists of others, whom nobody has asked. */
 const mayOpenGroup = atMost(50, 86_400_000)
+const repeatSeconds = 300
 
 function createGroup(site: Site, { caller, fields }: Request): Answer {
   const { db } = site
@@ -121,13 +122,13 @@ function createGroup(site: Site, { caller, fields }: Request): Answer {
   if (invited.length < 2) throw new Refusal('bad_request', { detail: 'Legalább két tagot válassz.' })
 
   const name = nameFrom(text(fields, 'name')) || nameFromMembers(db, [caller.id, ...invited])
-  // The same again within ten seconds is a repeat after a time-out.
+  // The same again so soon is a repeat: its first answer was lost, which clients learn only after a while.
   const repeated = db
     .all(
       'SELECT id FROM conversations WHERE created_by = ? AND name = ? AND created_at >= ?',
       caller.id,
       name,
-      nowSeconds() - 10,
+      nowSeconds() - repeatSeconds,
     )
     .find(({ id }) => isSameSet(memberIdsOf(db, id), [caller.id, ...invited]))
   if (!repeated && !mayOpenGroup(caller.id)) {

@@ -2,7 +2,7 @@
 import { memberIdsOf, requireWriting, statusChanged } from '../conversations/conversation-access.ts'
 import { hasStill, messageOf } from '../conversations/message-access.ts'
 import { reactionsOf } from '../conversations/message-records.ts'
-import { int, text } from '../ground/fields.ts'
+import { flag, has, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
@@ -11,7 +11,10 @@ export const reactions: Subject = {
   actions: { react },
 }
 
-/** The same reaction again takes it back, another one replaces it. */
+/**
+ * The same reaction again takes it back, another one replaces it. A client that says whether it is to be `given` may ask
+ * twice.
+ */
 function react(site: Site, { caller, fields }: Request): Answer {
   const { db, hub, push } = site
   const reaction = text(fields, 'reaction')
@@ -24,11 +27,12 @@ function react(site: Site, { caller, fields }: Request): Answer {
 
   db.write(() => {
     const values = [message.id, caller.id, reaction] as const
-    const { changes } = db.run(
-      'DELETE FROM reactions WHERE message_id = ? AND member_id = ? AND reaction = ?',
-      ...values,
-    )
-    if (!changes) {
+    const ofCaller = 'FROM reactions WHERE message_id = ? AND member_id = ? AND reaction = ?'
+    const isThere = db.get(`SELECT 1 ${ofCaller}`, ...values) !== undefined
+    const isWanted = has(fields, 'given') ? flag(fields, 'given') === 1 : !isThere
+    if (isWanted === isThere) return
+    if (isThere) db.run(`DELETE ${ofCaller}`, ...values)
+    else {
       db.run('INSERT OR REPLACE INTO reactions (message_id, member_id, reaction) VALUES (?, ?, ?)', ...values)
       push.reaction(message, caller.id)
     }

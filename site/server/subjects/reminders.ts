@@ -171,18 +171,34 @@ async function save(site: Site, { caller, fields }: Request): Promise<Answer> {
   const remindAt = int(fields, 'remind_at') || siteTime(text(fields, 'date'), text(fields, 'time'))
   if (!note) throw new Refusal('empty_note')
   if (remindAt < nowSeconds() - pastSeconds) throw new Refusal('past_time')
-  const { open } = db.get('SELECT count(*) AS open FROM reminders WHERE member_id = ? AND sent_at = 0', caller.id)!
-  if (open >= mostOpen) throw new Refusal('too_many_reminders')
-  const { id } = db.run(
-    'INSERT INTO reminders (member_id, remind_at, note) VALUES (?, ?, ?)',
-    caller.id,
-    remindAt,
-    note,
-  )
+  const open = db.all('SELECT * FROM reminders WHERE member_id = ? AND sent_at = 0', caller.id)
+  // The same again is a repeat, whose first answer was lost.
+  const repeated = open.find((reminder) => reminder.remind_at === remindAt && reminder.note === note)
+  if (!repeated && open.length >= mostOpen) throw new Refusal('too_many_reminders')
+  const { id } =
+    repeated ?? db.run('INSERT INTO reminders (member_id, remind_at, note) VALUES (?, ?, ?)', caller.id, remindAt, note)
   if (!flag(fields, 'gcal')) return { remind_at: remindAt }
-  const eventId = await withCalendar(site, caller.id, (access) => addEvent(access, note, remindAt))
-  if (eventId) db.run('UPDATE reminders SET event_id = ? WHERE id = ?', eventId, id)
-  return { remind_at: remindAt, gcal: { ok: Boolean(eventId) } }
+  const isThere = repeated?.event_id || (await onceInCalendar(site, caller.id, { id, note, remindAt }))
+  return { remind_at: remindAt, gcal: { ok: Boolean(isThere) } }
+}
+
+/** Reminders on their way into a calendar, by id. */
+const onTheirWay = new Map<number, Promise<boolean>>()
+
+/** Answers whether it stands there. A repeat that comes meanwhile gets the same answer. */
+function onceInCalendar(
+  site: Site,
+  memberId: number,
+  { id, note, remindAt }: { id: number; note: string; remindAt: number },
+): Promise<boolean> {
+  const add = async () => {
+    const eventId = await withCalendar(site, memberId, (access) => addEvent(access, note, remindAt))
+    if (eventId) site.db.run('UPDATE reminders SET event_id = ? WHERE id = ?', eventId, id)
+    return Boolean(eventId)
+  }
+  const adding = onTheirWay.get(id) ?? add().finally(() => onTheirWay.delete(id))
+  onTheirWay.set(id, adding)
+  return adding
 }
 
 async function remove(site: Site, { caller, fields }: Request): Promise<Answer> {
