@@ -4,7 +4,7 @@
  * leaves the rest to the next one.
  */
 import type { PhotoOutbox, PhotoOutboxHooks, PhotoOutboxJob } from '../../../src/composer/media/image-runtime.ts'
-import { mediaBatchNonce } from '../../../src/composer/sending/client-nonce.ts'
+import { mediaBatchNonces } from '../../../src/composer/sending/client-nonce.ts'
 import { wait } from '../../../src/core/clock.ts'
 import { guardAsync } from '../../../src/core/guard.ts'
 import type { Message } from '../../../src/core/records.ts'
@@ -59,9 +59,9 @@ async function restore(): Promise<void> {
 
 const enqueue: PhotoOutbox['enqueue'] = (files, meta) => {
   if (jobs.size >= mostWaiting) return false
-  const batch = mediaBatchNonce()
+  const nonces = mediaBatchNonces(files.length)
   const photo = { ...meta, at: Date.now(), error: '', isKept: false, isShown: false }
-  const added = files.map((file, at) => add({ ...photo, id: `${batch}_${at}`, file }))
+  const added = files.map((file, at) => add({ ...photo, id: nonces[at]!, file }))
   void keepAndShow(added).then(run)
   return true
 }

@@ -1,4 +1,5 @@
 /** Changes to messages that were sent: edited or taken back by their authors, hidden or cleared by whoever has them. */
+import { hasOtherPhotos, isOthersAlbum } from '../conversations/albums.ts'
 import {
   contentChanged,
   memberIdsOf,
@@ -38,7 +39,8 @@ function editMessage(site: Site, { caller, fields }: Request): Answer {
   if (message.sender_id !== caller.id || !hasStill(db, place, message.id)) throw new Refusal('forbidden')
   requireWriting(place)
   const body = messageBody(fields.body)
-  if (!body || message.deleted_at || isPhotoOfGroup(site, message)) throw new Refusal('bad_request')
+  // Photos that were sent together are shown as one: a text would have no place.
+  if (!body || message.deleted_at || hasOtherPhotos(db, message.client_nonce ?? '')) throw new Refusal('bad_request')
 
   const answer = { conversation_id: place.id, message_id: message.id }
   if (body === message.body) return answer
@@ -59,19 +61,6 @@ function editMessage(site: Site, { caller, fields }: Request): Answer {
   return answer
 }
 
-/** Photos that were sent together are shown as one: a text would have no place. */
-function isPhotoOfGroup({ db }: Site, message: Row): boolean {
-  const [, batch] = /^(media_batch_[a-z\d]+_)\d+$/i.exec(message.client_nonce ?? '') ?? []
-  if (!batch) return false
-  // ":" follows the digits.
-  const others = db.all(
-    'SELECT id FROM messages WHERE client_nonce > ? AND client_nonce < ? LIMIT 2',
-    batch,
-    `${batch}:`,
-  )
-  return others.length > 1
-}
-
 function deleteMessage(site: Site, { caller, fields }: Request): Answer {
   if (has(fields, 'client_nonce')) return deleteBeforeItComes(site, caller, text(fields, 'client_nonce'))
   const messageId = int(fields, 'message_id')
@@ -90,7 +79,8 @@ function deleteMessage(site: Site, { caller, fields }: Request): Answer {
 function deleteBeforeItComes(site: Site, caller: Caller, nonce: string): Answer {
   if (!isNonce(nonce)) throw new Refusal('bad_request')
   const message = site.db.get('SELECT * FROM messages WHERE client_nonce = ?', nonce)
-  if (message && message.sender_id !== caller.id) throw new Refusal('forbidden')
+  const isOthers = message ? message.sender_id !== caller.id : isOthersAlbum(site.db, caller.id, nonce)
+  if (isOthers) throw new Refusal('forbidden')
   if (message) eraseMessage(site, message)
   else site.db.run('INSERT OR IGNORE INTO spent_nonces VALUES (?, ?)', nonce, caller.id)
   return {}

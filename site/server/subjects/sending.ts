@@ -5,6 +5,7 @@
 import { randomBytes } from 'node:crypto'
 import { renameSync } from 'node:fs'
 import { join } from 'node:path'
+import { isOthersAlbum } from '../conversations/albums.ts'
 import { channelToken } from '../conversations/channels.ts'
 import { placeIn, placeOf, requireWriting, type Place } from '../conversations/conversation-access.ts'
 import { hasStill } from '../conversations/message-access.ts'
@@ -75,6 +76,7 @@ export const photoOutboxScope = ({ keyedHash }: Pick<Site, 'keyedHash'>, memberI
 function nonceOf(fields: Record<string, unknown>): string {
   const nonce = text(fields, 'client_nonce')
   if (nonce && !isNonce(nonce)) throw new Refusal('bad_request')
+  if (!senderId && isOthersAlbum(db, caller.id, nonce)) throw new Refusal('bad_request')
   return nonce
 }
 

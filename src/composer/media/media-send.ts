@@ -12,7 +12,7 @@ import { page } from '../../core/page.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { kvdQxMarkNonGiftSendV1 } from '../box/composer-guards.ts'
 import { clearReply } from '../box/reply-bar.ts'
-import { mediaBatchNonce } from '../sending/client-nonce.ts'
+import { mediaBatchNonces } from '../sending/client-nonce.ts'
 import { sendFilesNow } from '../sending/queue-flush.ts'
 import { kvdQxOfflineQueueMediaFile } from '../sending/queued-media.ts'
 import { goingUp, repaintQueued } from '../sending/queued-rows.ts'
@@ -73,8 +73,7 @@ async function sendBatch(files: readonly File[], conversation: number, replyTo?:
   const reply = replyTo ?? (isOpen ? chat.replyTo : 0)
   if (isOpen) clearReply()
   kvdQxMarkNonGiftSendV1(conversation)
-  const batch = mediaBatchNonce()
-  const nonces = files.map((_, at) => `${batch}_${at}`)
+  const nonces = mediaBatchNonces(files.length)
   for (const nonce of nonces) goingUp.add(nonce)
   try {
     for (const [at, file] of files.entries()) {

@@ -13,8 +13,15 @@ const something = (): string => Math.floor(Math.random() * 1_000_000).toString(3
 /** For a text. */
 export const textNonce = (): string => `c${sometime()}${something()}`
 
-/** For files sent together: each adds its own number, and those who read the messages know them by what is common. */
-export const mediaBatchNonce = (): string => `media_batch_${sometime()}${something()}`
+/**
+ * For files sent together, in their order. Those who read the messages know them by what is common, but the first one
+ * doesn't tell them what the next will be called.
+ */
+export function mediaBatchNonces(count: number): string[] {
+  const batch = `media_batch_${sometime()}${something()}`
+  const secrets = crypto.getRandomValues(new Uint32Array(count))
+  return [...secrets].map((secret, at) => `${batch}_${at}${String(secret).padStart(10, '0')}`)
+}
 
 /** For a queued item that came without one. */
 export const kvdQxOfflineMakeTempId = (): string => `off_${sometime()}_${something()}`
