@@ -7,7 +7,7 @@ import { dropOlderPage } from '../conversation/history/older-history.ts'
 import { dropCriticalLoads } from '../conversation/loading/critical-retry.ts'
 import { appFact } from '../core/device/android-app.ts'
 import { guard } from '../core/guard.ts'
-import { fresh } from '../core/wire/api-request.ts'
+import { accountMark, fresh } from '../core/wire/api-request.ts'
 import { isNewPresence, qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { kvdQxRtAnnouncePresenceV660 } from '../core/wire/realtime-channel.ts'
 import { kvdQxFlushHistoryCacheV1 } from '../store/history-flush.ts'
@@ -36,13 +36,14 @@ export function sendPresenceOffline(reason: string): void {
 }
 
 /** Goes out even when the page ends with the next moment. */
-function sendLastWord(action: string, fields: Record<string, unknown>): void {
+function sendLastWord(action: string, report: Record<string, unknown>): void {
   const address = `?api=${action}&_=${Date.now()}`
-  const body = new Blob([JSON.stringify(fields)], { type: 'application/json' })
+  const fields = JSON.stringify({ ...accountMark(), ...report })
+  const body = new Blob([fields], { type: 'application/json' })
   if (guard(() => navigator.sendBeacon(address, body), false)) return
   const headers = { 'Content-Type': 'application/json', 'X-KVD-Client-Visible': '0' }
   // Nobody is left to hear of a failure. An answer that nobody reads would keep its request open.
-  fetch(address, { ...fresh, method: 'POST', keepalive: true, headers, body: JSON.stringify(fields) })
+  fetch(address, { ...fresh, method: 'POST', keepalive: true, headers, body: fields })
     .then((answer) => answer.text())
     .catch(() => {})
 }

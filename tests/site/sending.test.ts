@@ -75,14 +75,45 @@ test('a nonce belongs to who used it first', async () => {
   expect(await withNonce(nonce)).toMatchObject([{ sender: 'Anna', body: 'Az enyém' }])
 })
 
+const markOf = async (member: typeof anna): Promise<string> =>
+  /"__kvdPhotoOutboxScope":"([^"]+)"/.exec(await (await member.fetch('/chat/')).text())![1]!
+
 test('what was written on a page of one member is never taken for another one, not even as a repeat', async () => {
-  const pageOf = async (member: typeof anna) => (await member.fetch('/chat/')).text()
-  const [, mark] = /"__kvdPhotoOutboxScope":"([^"]+)"/.exec(await pageOf(anna))!
+  const mark = await markOf(anna)
   const written = { body: 'Anna lapján', client_nonce: newNonce(), photo_outbox_scope: mark }
   const refused = { ok: false, err: 'photo_account_changed' }
   expect(await send(written, bence)).toEqual(refused)
   expect(await send(written)).toMatchObject({ ok: true, message: { sender: 'Anna' } })
   expect(await send(written, bence)).toEqual(refused)
+})
+
+test('a page does nothing in the name of whoever has signed in beside it, and learns who that is', async () => {
+  const { message } = await send({ body: 'Bence írta' }, bence)
+  const about = { conversation_id: cid, message_id: message.id, photo_outbox_scope: await markOf(anna) }
+  for (const [action, fields] of [
+    ['react', { reaction: 'heart' }],
+    ['edit_message', { body: 'Anna írta át' }],
+    ['delete_message', {}],
+    ['mark_read_fast', { consume_all: 1 }],
+    ['typing', { typing: 1 }],
+    ['conversation_push_mute_set', { hours: 8 }],
+    ['delete_self_account', { confirm_delete: 1 }],
+  ] as const) {
+    expect([action, await bence.api(action, { ...about, ...fields })]).toEqual([
+      action,
+      { ok: false, err: 'photo_account_changed' },
+    ])
+  }
+  expect((await messages()).at(-1)).toMatchObject({ body: 'Bence írta', reactions: {} })
+  expect(await bence.api('state', about)).toMatchObject({ ok: true, me: 'Bence' })
+})
+
+test('who sees the first photo of an album cannot keep out the next one', async () => {
+  const album = `media_batch_${newNonce().replaceAll('-', '')}`
+  await anna.api('send', photo(`${album}_0`))
+  expect(await bence.api('delete_message', { client_nonce: `${album}_1` })).toMatchObject({ err: 'forbidden' })
+  expect(await send({ body: 'Foglalt', client_nonce: `${album}_1` }, bence)).toMatchObject({ err: 'bad_request' })
+  expect(await anna.api('send', photo(`${album}_1`))).toMatchObject({ ok: true, message: { sender: 'Anna' } })
 })
 
 test('what was deleted does not come back with a late repeat', async () => {

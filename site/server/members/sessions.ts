@@ -77,6 +77,10 @@ export function signedIn(site: Pick<Site, 'db'>, request: Pick<FastifyRequest, '
   }
 }
 
+/** Names the account that a page was made for, and whose messages wait on its device. */
+export const photoOutboxScope = ({ keyedHash }: Pick<Site, 'keyedHash'>, memberId: number): string =>
+  keyedHash('photo outbox', memberId)
+
 /** Ends sessions of a member and closes their sockets; nobody is there any more. */
 export function endSessions(site: Site, memberId: number, sessionIds: number[], ending: Ending): void {
   const { db, hub, presence, push } = site

@@ -33,10 +33,6 @@ export const sending: Subject = {
 }
 
 function send(site: Site, { caller, fields, files }: Request): Answer {
-  // First of all: a repeat from there must not look like a nonce of the wrong member.
-  if (has(fields, 'photo_outbox_scope') && fields.photo_outbox_scope !== photoOutboxScope(site, caller.id)) {
-    throw new Refusal('photo_account_changed')
-  }
   const clientNonce = nonceOf(fields)
   const repeated = clientNonce && answerToRepeat(site, caller, clientNonce)
   if (repeated) return repeated
@@ -69,14 +65,9 @@ function send(site: Site, { caller, fields, files }: Request): Answer {
   return sentAnswer(site, caller, message)
 }
 
-/** Names the account that a page was made for, and whose messages wait on its device. */
-export const photoOutboxScope = ({ keyedHash }: Pick<Site, 'keyedHash'>, memberId: number): string =>
-  keyedHash('photo outbox', memberId)
-
 function nonceOf(fields: Record<string, unknown>): string {
   const nonce = text(fields, 'client_nonce')
   if (nonce && !isNonce(nonce)) throw new Refusal('bad_request')
-  if (!senderId && isOthersAlbum(db, caller.id, nonce)) throw new Refusal('bad_request')
   return nonce
 }
 
@@ -85,6 +76,7 @@ function answerToRepeat(site: Site, caller: Caller, nonce: string): Answer | nul
   const { db } = site
   const message = db.get('SELECT * FROM messages WHERE client_nonce = ?', nonce)
   const senderId = message?.sender_id ?? db.get('SELECT member_id FROM spent_nonces WHERE nonce = ?', nonce)?.member_id
+  if (!senderId && isOthersAlbum(db, caller.id, nonce)) throw new Refusal('bad_request')
   if (!senderId) return null
   if (senderId !== caller.id) throw new Refusal('bad_request')
   const place = message && placeIn(db, caller.id, message.conversation_id)

@@ -5,12 +5,12 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { noteDevice } from '../accounts/devices.ts'
 import { isBusy, unlessFull } from '../ground/database.ts'
-import { int } from '../ground/fields.ts'
+import { has, int } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import { reportFailure } from '../ground/report.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { type Action, type Answer, StoredFile, type Subject } from '../ground/subject.ts'
-import { callerOf, isSessionOver } from '../members/sessions.ts'
+import { callerOf, isSessionOver, photoOutboxScope } from '../members/sessions.ts'
 import { inTurnOfMember, readForm, removeFiles, type Form } from './form.ts'
 import { sendText } from './send-text.ts'
 
@@ -45,6 +45,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     const caller = callerOf(site, request)
     const form = await readRequest(site, caller, request)
     try {
+      if (!forWhoeverAsks.includes(name)) requireSameAccount(site, caller, form)
       // A film comes in for minutes, and meanwhile its member may have been signed out.
       return await runFor(action, form.files.length ? callerOf(site, request) : caller, form, request)
     } finally {
@@ -94,6 +95,17 @@ export function createApi(site: Site, subjects: Subject[]): Api {
         return sendFailure(reply, `?api=${name}`, failure)
       }
     },
+  }
+}
+
+/** The state tells a page that another member has signed in since, and whoever logs out there wants nobody signed in. */
+const forWhoeverAsks = ['state', 'logout']
+
+/** Nobody's page does anything in the name of whoever has signed in beside it. Links and pictures name no account. */
+function requireSameAccount(site: Site, caller: Caller, { fields }: Form): void {
+  const named = has(fields, 'photo_outbox_scope')
+  if (named && fields.photo_outbox_scope !== photoOutboxScope(site, caller.id)) {
+    throw new Refusal('photo_account_changed')
   }
 }
 

@@ -16,8 +16,15 @@ import { createLogin } from '../accounts/login.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { isOwner } from '../members/members.ts'
-import { callerOf, endSessions, inheritPushes, sessionCookie, sessionDays, signedIn } from '../members/sessions.ts'
-import { photoOutboxScope } from '../subjects/sending.ts'
+import {
+  callerOf,
+  endSessions,
+  inheritPushes,
+  photoOutboxScope,
+  sessionCookie,
+  sessionDays,
+  signedIn,
+} from '../members/sessions.ts'
 import { asksForAction, isFromOurPages, type Api } from './api.ts'
 import { realtimePath } from './realtime.ts'
 import { sendText } from './send-text.ts'

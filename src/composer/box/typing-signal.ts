@@ -5,7 +5,7 @@
 import { chat } from '../../core/chat.ts'
 import { sinceMs, wait } from '../../core/clock.ts'
 import { inHomeMode, qxPageVisible } from '../../core/page.ts'
-import { fresh, headersFor } from '../../core/wire/api-request.ts'
+import { accountMark, fresh, headersFor } from '../../core/wire/api-request.ts'
 import { kvdQxRtPoke } from '../../core/wire/realtime-channel.ts'
 import { composerShowsText } from './rich-input.ts'
 
@@ -75,7 +75,8 @@ async function send(conversationId: number, typing: boolean, changed: boolean): 
   }
   const now = Date.now()
   const stamp = `${now}_${Math.random().toString(36).slice(2)}`
-  const address = `?api=typing&conversation_id=${conversationId}&typing=${typing ? 1 : 0}&_=${stamp}`
+  const fields = { conversation_id: String(conversationId), typing: typing ? '1' : '0', _: stamp, ...accountMark() }
+  const address = `?api=typing&${new URLSearchParams(fields)}`
   try {
     // Until somebody reads its answer, the browser keeps a request open: two a message would end the tab one day.
     await (await fetch(address, { ...fresh, headers: headersFor('typing'), keepalive: true })).text()

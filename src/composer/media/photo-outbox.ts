@@ -13,6 +13,8 @@ import { onStatePublished } from '../../core/model/publish-state.ts'
 import { same } from '../../core/names.ts'
 import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
 import { build, html, num } from '../../core/text.ts'
+import { accountChanged } from '../../core/wire/api-failures.ts'
+import { accountMark } from '../../core/wire/api-request.ts'
 import { reasonOf } from '../../core/wire/failure-words.ts'
 import { kvdQxMayRecoverWhileHiddenV621 } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
@@ -28,8 +30,7 @@ import { clearReply } from '../box/reply-bar.ts'
 import { updateMobileSendIcon } from '../box/send-button.ts'
 import { takeOverSend } from '../sending/confirmed-sends.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
-import { accountChanged, verdictOf } from '../sending/send-answer.ts'
-import { accountMark } from '../sending/send-request.ts'
+import { verdictOf } from '../sending/send-answer.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import { imageRuntime, type PhotoOutbox, type PhotoOutboxHooks, type PhotoOutboxJob } from './image-runtime.ts'
 import { kvdPhotoIsImage, kvdQxUploadExt } from './media-kinds.ts'
@@ -114,7 +115,6 @@ const hooks: PhotoOutboxHooks = {
     form.set('reply_to', String(job.reply))
     form.set('source_device', job.source)
     form.set('client_nonce', job.id)
-    form.set('photo_outbox_scope', accountMark().photo_outbox_scope ?? '')
     form.set('file', file, file.name || 'kép.jpg')
     return apiForm('send', form)
   },

@@ -6,12 +6,12 @@ import { msUntil, wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../../core/wire/network.ts'
-import { kvdQxHomeStateChangedV770, kvdQxLoadStateSoon } from '../../core/wire/state-refresh.ts'
+import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { qxClearDraftFor } from '../box/drafts.ts'
 import { rememberRefused } from './confirmed-nonces.ts'
 import { takeOverSend } from './confirmed-sends.ts'
 import { goingUp, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
-import { accountChanged, passingRefusals, verdictOf, type SendAnswer } from './send-answer.ts'
+import { passingRefusals, verdictOf, type SendAnswer } from './send-answer.ts'
 import {
   changeQueueItem,
   kvdQxOfflineQueueLoad,
@@ -174,8 +174,6 @@ function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
     return false
   }
   if (verdict === 'uncertain') {
-    // The state tells the page whose it is now.
-    if (answer.err === accountChanged) kvdQxLoadStateSoon(0)
     const times = (troubles.get(nonce) ?? 0) + 1
     troubles.set(nonce, times)
     kvdQxOfflineMarkRetry(nonce, answer.err || 'delivery_unknown', uncertainWaitMs)

@@ -1,6 +1,7 @@
 /** What the server answers to a sent message, and what that means for it. */
 import type { ApiResult, Message } from '../../core/records.ts'
 import {
+  accountChanged,
   kvdQxIsOfflineApiError,
   kvdQxIsUncertainDeliveryApiError,
   sessionEndings,
@@ -19,9 +20,6 @@ export type SendAnswer = ApiResult & {
  * refused: it never will.
  */
 type Verdict = 'sent' | 'offline' | 'uncertain' | 'refused'
-
-/** Another member has signed in since the page was made. */
-export const accountChanged = 'photo_account_changed'
 
 /** Refusals that pass, though not with the network's return: the server recovers, the writer signs in again. */
 export const passingRefusals = ['server_error', 'db_busy', accountChanged]

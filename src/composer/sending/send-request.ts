@@ -3,7 +3,6 @@
  * message stands in send-answer.ts.
  */
 import { kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
-import { pageGlobal } from '../../core/page.ts'
 import { api, apiForm } from '../../core/wire/transport.ts'
 import { stillOf } from '../media/film-still.ts'
 import { kvdQxMaybeCompressImageFile } from '../media/image-runtime.ts'
@@ -14,18 +13,8 @@ import { nonceOf, type OfflineQueueItem } from './send-queue.ts'
 /** A recorded voice carries its length in seconds. */
 export type VoiceFile = File & { _kvdVoiceDuration?: number }
 
-/**
- * Names the account that the page was made for. Another member may have signed in since, in another tab: the server then
- * takes nothing that was written here for theirs.
- */
-export function accountMark(): { photo_outbox_scope?: string } {
-  const scope = pageGlobal<string>('__kvdPhotoOutboxScope')
-  return scope ? { photo_outbox_scope: scope } : {}
-}
-
 export function sendTextItem(item: OfflineQueueItem): Promise<SendAnswer> {
   return api('send', {
-    ...accountMark(),
     conversation_id: item.conversation_id,
     body: item.body,
     reply_to: item.reply_to,
@@ -44,7 +33,6 @@ export async function sendFileItem(item: OfflineQueueItem): Promise<SendAnswer> 
 async function sendFile(item: OfflineQueueItem, file: VoiceFile): Promise<SendAnswer> {
   const seconds = kvdQxFinitePositiveNumber(item.audio_duration || file._kvdVoiceDuration)
   const form = new FormData()
-  for (const [field, mark] of Object.entries(accountMark())) form.set(field, mark)
   form.set('conversation_id', String(item.conversation_id))
   form.set('body', item.body)
   form.set('reply_to', String(item.reply_to))

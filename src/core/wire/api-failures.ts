@@ -18,6 +18,9 @@ export const sessionEndings = [
   'new_device_session_untrusted',
 ]
 
+/** Another member has signed in since the page was made. */
+export const accountChanged = 'photo_account_changed'
+
 const codeOf = (answer: Answer, code?: string): string => String(code || answer?.err || '').toLowerCase()
 
 /** The server never answered: keep the work for later. A given code counts before the answer's. */

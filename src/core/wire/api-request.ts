@@ -1,10 +1,10 @@
 /**
- * What a request to the site says: its address, headers and fields. Every one tells which device it comes from, and
- * whether and where the member is looking.
+ * What a request to the site says: its address, headers and fields. Every one tells which device it comes from, whose
+ * page asks, and whether and where the member is looking.
  */
 import { chat } from '../chat.ts'
 import { kvdQxLoginDevicePayload } from '../device/device-identity.ts'
-import { qxPageVisible } from '../page.ts'
+import { pageGlobal, qxPageVisible } from '../page.ts'
 
 /** For every request: an answer that the browser has kept would be an old one. */
 export const fresh = {
@@ -18,10 +18,21 @@ export interface ApiRequest {
   name: string
   /** What stands after the name, without its leading "&" or "?". */
   query: string
-  /** The caller's fields; in a POST the login device's fields stand under them. */
+  /** The caller's fields; in a POST those of device and account stand under them. */
   payload: Record<string, unknown>
   method: 'GET' | 'POST'
 }
+
+/**
+ * Names the account that the page was made for. Another member may have signed in since, in another tab: the server then
+ * takes nothing that was done here for theirs.
+ */
+export function accountMark(): { photo_outbox_scope?: string } {
+  const scope = pageGlobal<string>('__kvdPhotoOutboxScope')
+  return scope ? { photo_outbox_scope: scope } : {}
+}
+
+const senderFields = () => ({ ...kvdQxLoginDevicePayload(), ...accountMark() })
 
 /** Reads an action such as "messages&conversation_id=7". */
 export function describeRequest(action: string, payload: Record<string, unknown>, method: string): ApiRequest {
@@ -30,7 +41,7 @@ export function describeRequest(action: string, payload: Record<string, unknown>
   return {
     name: name!.replace(/[^\w-]/g, '') || 'state',
     query: action.slice(name!.length).replace(/^[&?]+/, ''),
-    payload: reads ? payload : { ...kvdQxLoginDevicePayload(), ...payload },
+    payload: reads ? payload : { ...senderFields(), ...payload },
     method: reads ? 'GET' : 'POST',
   }
 }
@@ -39,16 +50,16 @@ export function addressOf({ name, query, method }: ApiRequest): string {
   const parts = [`?api=${name}`, `_=${Date.now()}`]
   if (query) parts.push(query)
   if (method === 'GET') {
-    for (const [field, value] of deviceFields()) parts.push(`${field}=${encodeURIComponent(value)}`)
+    for (const [field, value] of senderTexts()) parts.push(`${field}=${encodeURIComponent(value)}`)
     // The site leaves out a gift catalogue that we have.
     if (name === 'messages') parts.push(`gift_catalog_version=${chat.state?.gift_catalog_version ?? ''}`)
   }
   return parts.join('&')
 }
 
-/** The login device's fields that say something, as text. */
-export const deviceFields = (): [field: string, value: string][] =>
-  Object.entries(kvdQxLoginDevicePayload())
+/** The fields of device and account that say something, as text. */
+export const senderTexts = (): [field: string, value: string][] =>
+  Object.entries(senderFields())
     .map(([field, value]): [string, string] => [field, String(value)])
     .filter(([, value]) => value !== '')
 

@@ -10,13 +10,14 @@ import { guard } from '../guard.ts'
 import { kvdQxPrivateRequestPending } from '../model/friend-gate.ts'
 import type { ApiResult } from '../records.ts'
 import { isRecord, parseJson, trimmed } from '../text.ts'
-import { sessionEndings } from './api-failures.ts'
-import { addressOf, type ApiRequest, describeRequest, deviceFields, fresh, headersFor } from './api-request.ts'
+import { accountChanged, sessionEndings } from './api-failures.ts'
+import { addressOf, type ApiRequest, describeRequest, fresh, headersFor, senderTexts } from './api-request.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537, kvdQxUploadShouldSuppressOfflineV840 } from './network.ts'
 import { changeBegins } from './own-changes.ts'
 import { kvdQxObserveReadLatencyV709, kvdQxReadTimeoutV709 } from './read-speed.ts'
 import { kvdQxRtAfterApi } from './realtime-after-api.ts'
 import { kvdQxHandleSessionExpired } from './session-end.ts'
+import { kvdQxLoadStateSoon } from './state-refresh.ts'
 import { uploadBegins, uploadEnds, uploadRuns } from './uploads-running.ts'
 
 const writeTimeoutMs = 15_000
@@ -93,7 +94,7 @@ export function apiForm<Fields = unknown>(action: string, form: FormData): Promi
 export async function apiForm(action: string, form: FormData): Promise<ApiResult> {
   const conversation = form.get('conversation_id')
   if (kvdQxPrivateRequestPending({ conversation_id: conversation })) return failed('friendship_unverified')
-  for (const [field, value] of deviceFields()) if (!form.has(field)) form.append(field, value)
+  for (const [field, value] of senderTexts()) if (!form.has(field)) form.append(field, value)
   const size = sizeOf(form.get('file')) || sizeOf(form.get('avatar'))
   const abort = new AbortController()
   if (size) uploadBegins()
@@ -143,6 +144,8 @@ function readAnswer(body: string): ApiResult | undefined {
   const answer = parseJson(body)
   if (!isRecord(answer)) return undefined
   kvdQxNetMark(true)
+  // The state tells the page whose it is now.
+  if (answer.err === accountChanged) kvdQxLoadStateSoon(0)
   return answer as ApiResult
 }
 

@@ -2,7 +2,6 @@
  * Answers to a story are ordinary messages: they go into the private conversation with its author, and their nonce names
  * the story. A nonce stays with its message through every attempt, so the server stores it once.
  */
-import { accountMark } from '../../composer/sending/send-request.ts'
 import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
 import { same } from '../../core/names.ts'
 import type { ApiResult } from '../../core/records.ts'
@@ -60,7 +59,6 @@ export function answersTo(
     if (!opened.ok) return opened
     if (!isSignedIn()) return { ok: false }
     const result = await api('send', {
-      ...accountMark(),
       conversation_id: Number(opened.conversation_id),
       ...answer,
       source_device: kvdQxMessageSourceDevice(),
