@@ -3,11 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
-import { qxDraftKey } from '../../src/composer/box/drafts.ts'
+import { qxDraftKey, qxRestoreDraftFor } from '../../src/composer/box/drafts.ts'
+import { composerInput } from '../../src/composer/box/rich-input.ts'
 import { chat } from '../../src/core/chat.ts'
 import { recall } from '../../src/core/device/device-store.ts'
 import { $, page, publish } from '../../src/core/page.ts'
 import type { State } from '../../src/core/records.ts'
+import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { messageRows } from '../../src/message-view/rows/row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from '../../src/message-view/rows/runs.ts'
@@ -193,6 +195,40 @@ test('an answer on its way is sent once, and waits in the conversation when it f
   await vi.waitFor(() => expect(recall(qxDraftKey(1))).toBe('Merre jártál?'))
   expect(sent()).toHaveLength(1)
   expect($('kvdPelorixDialogBody')!.textContent).toContain('A válasz nem küldhető el.')
+})
+
+test.each([
+  ['the line is weak and the story closed', new Error('no network'), true],
+  ['the line is weak, and then the story closes', new Error('no network'), false],
+  ['the story is deleted meanwhile', { ok: false, err: 'story_not_found' }, true],
+])('first words to somebody wait for their conversation when %s', async (_, failure, isClosedFirst) => {
+  kvdQxNetMark(true)
+  openBar({ stories_supported: 1, conversations: [] })
+  let fail = () => {}
+  site.answer('send', () => new Promise((done) => (fail = () => done(failure))))
+  await userEvent.fill(bar.form.querySelector('input')!, 'Szia, hol ez?')
+  bar.form.requestSubmit()
+  await vi.waitFor(() => expect(sent()).toHaveLength(1))
+  const close = () =>
+    new Promise((closed) => {
+      dialog.addEventListener('close', closed)
+      dialog.close()
+    })
+  if (isClosedFirst) await close()
+  fail()
+  if (!isClosedFirst) {
+    await vi.waitFor(() => expect(status.textContent).toContain('nem küldhető el'))
+    await close()
+  }
+  await vi.waitFor(() => expect($('kvdPelorixDialogBody')!.textContent).toContain('A válaszod megmaradt'))
+
+  // Another page, in which the two begin to talk.
+  const kept = Object.entries(localStorage)
+  startPage()
+  for (const [key, value] of kept) localStorage.setItem(key, value)
+  openFirstConversation()
+  qxRestoreDraftFor(1)
+  expect([composerInput()!.value, recall(qxDraftKey('@bence'))]).toEqual(['Szia, hol ez?', ''])
 })
 
 test('a mouse that moves the line holds the story and presses nothing', async () => {

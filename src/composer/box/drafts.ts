@@ -6,11 +6,12 @@
  * A draft may hold more than the box: another text was in it, the draft was too long, or another tab writes there, too.
  * So a box changes only its own part of the draft, and a text that is sent takes only itself away.
  */
-import { chat, me } from '../../core/chat.ts'
+import { chat, conversationById, me } from '../../core/chat.ts'
 import { sinceMs } from '../../core/clock.ts'
 import { kvdQxIsMobileSendLike } from '../../core/device/device-platform.ts'
 import { forget, recall, remember } from '../../core/device/device-store.ts'
-import { same } from '../../core/names.ts'
+import { kvdQxPrivateOtherKey } from '../../core/model/conversations.ts'
+import { nameKey, same } from '../../core/names.ts'
 import { refreshComposer } from './composer-size.ts'
 import { composerMaxLength, withoutHalfSign } from './incoming-text.ts'
 import { composerInput, kvdQxMoveCaretToEnd } from './rich-input.ts'
@@ -33,21 +34,26 @@ let aside: string | null = null
 let timer = 0
 let waitingSince = 0
 
-export const qxDraftKey = (conversationId: number): string => `kvdQxChatDraft:${conversationId || 0}`
+/** A conversation, or a person with whom there is none yet. */
+type Place = number | `@${string}`
 
-const writerKey = (conversationId: number): string => `${qxDraftKey(conversationId)}:owner`
+const placeOfPerson = (name: string): Place => `@${nameKey(name)}`
+
+export const qxDraftKey = (place: Place): string => `kvdQxChatDraft:${place || 0}`
+
+const writerKey = (place: Place): string => `${qxDraftKey(place)}:owner`
 
 /** The signed-in member's draft; that of another one who used this device counts as none. */
-function storedDraft(conversationId: number): string {
-  const writer = recall(writerKey(conversationId))
-  return writer && !same(writer, me()) ? '' : recall(qxDraftKey(conversationId))
+function storedDraft(place: Place): string {
+  const writer = recall(writerKey(place))
+  return writer && !same(writer, me()) ? '' : recall(qxDraftKey(place))
 }
 
 /** False when the device refuses. */
-function storeDraft(conversationId: number, text: string): boolean {
-  if (text) return remember(qxDraftKey(conversationId), text) && remember(writerKey(conversationId), me())
-  forget(qxDraftKey(conversationId))
-  forget(writerKey(conversationId))
+function storeDraft(place: Place, text: string): boolean {
+  if (text) return remember(qxDraftKey(place), text) && remember(writerKey(place), me())
+  forget(qxDraftKey(place))
+  forget(writerKey(place))
   return true
 }
 
@@ -151,10 +157,19 @@ export function stopWriting(): void {
 /** Puts the draft into an empty box: the conversation has opened, or its lock has gone. */
 export function qxRestoreDraftFor(conversationId: number): void {
   saveWaitingDraft()
+  takeFirstWords(conversationId)
   const box = composerInput()
   if (!conversationId || !box || box.readOnly || written()) return
   owner = conversationId
   showDraft()
+}
+
+/** What was written to somebody before there was a conversation with them is its draft from now on. */
+function takeFirstWords(conversationId: number): void {
+  const talk = conversationById(conversationId) ?? chat.qxPendingPrivateConvs.get(conversationId)
+  const person = placeOfPerson(kvdQxPrivateOtherKey(talk))
+  const words = storedDraft(person)
+  if (words && storeDraft(conversationId, joined(words, storedDraft(conversationId)))) storeDraft(person, '')
 }
 
 function showDraft(): void {
@@ -209,4 +224,10 @@ export function giveTextBack(conversationId: number, text: string): void {
   write(together)
   saveDraft()
   refreshComposer()
+}
+
+/** Keeps a text for somebody with whom there is no conversation yet: it will be in the box when one opens. */
+export function keepFirstWords(name: string, text: string): boolean {
+  const person = placeOfPerson(name)
+  return storeDraft(person, joined(text, storedDraft(person)))
 }

@@ -2,7 +2,7 @@
  * What a member writes under a story. It outlives the viewer, which may go on or close before it is sent: what then can't
  * be sent waits in the conversation with the story's author.
  */
-import { giveTextBack } from '../../composer/box/drafts.ts'
+import { giveTextBack, keepFirstWords } from '../../composer/box/drafts.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { kvdQxPrivateOtherKey } from '../../core/model/conversations.ts'
@@ -59,11 +59,15 @@ export async function sendDraft(
   return result.ok
 }
 
-/** The viewer closes. Nobody can answer a story that is gone; what is on its way is no draft. */
+/**
+ * The viewer closes. Nobody can answer a story that is gone, and what could not be sent must not end with this page; what
+ * is on its way is no draft.
+ */
 export function leaveDraft(draft: ReplyDraft): void {
   draft.shown = undefined
   const isThere = kvdChatStoryVisible().some(({ id }) => id === draft.story.id)
-  if (!isThere && !draft.isOnItsWay) handOver(draft)
+  const hasFailed = draft.answer !== undefined
+  if ((!isThere || hasFailed) && !draft.isOnItsWay) handOver(draft)
   if (!draft.text && !draft.isOnItsWay) drafts.delete(keyOf(draft.owner, draft.story))
 }
 
@@ -72,9 +76,11 @@ function handOver(draft: ReplyDraft, reason = ''): void {
   const { owner, story, text } = draft
   if (!trimmed(text) || owner !== kvdChatStoryOwner()) return
   const talk = chat.state?.conversations?.find((one) => same(kvdQxPrivateOtherKey(one), story.owner))
-  if (!talk) return
-  giveTextBack(talk.id, text)
+  if (talk) giveTextBack(talk.id, text)
+  else if (!keepFirstWords(story.owner, text)) return
   draft.text = ''
-  const place = 'A válaszod a beszélgetésetekben vár, az üzenetmezőben.'
+  const place = talk
+    ? 'A válaszod a beszélgetésetekben vár, az üzenetmezőben.'
+    : 'A válaszod megmaradt: az üzenetmezőben lesz, ha beszélgetést kezdesz vele.'
   void kvdAlert(`${reason}\n${place}`.trim(), { sub: displayName(story.owner) })
 }
