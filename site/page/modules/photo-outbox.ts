@@ -13,7 +13,8 @@ import { isForeign, prepareImageFile } from './photo-size.ts'
 import { forgetPhoto, isStored, storedPhotos, storePhoto } from './photo-store.ts'
 
 const mostWaiting = 60
-const longestAgeMs = 7 * 24 * 60 * 60 * 1000
+/** Nobody expects such a photo to go out by itself any more. */
+const longUnsentMs = 7 * 24 * 60 * 60 * 1000
 /** Photos that take longer to store are shown without. They say so only when the device refuses them. */
 const storeMs = 1000
 const waitMs = { first: 2000, longest: 60_000 }
@@ -51,8 +52,10 @@ async function restore(): Promise<void> {
   // A device that is busy with its start may not answer: the next return of the page or the network asks again.
   if (!photos) isRestored = false
   for (const { scope, ...photo } of photos ?? []) {
-    if (Date.now() - photo.at > longestAgeMs) void guardAsync(() => forgetPhoto(photo.id))
-    else if (scope === client?.scope && !jobs.has(photo.id)) add({ ...photo, isKept: true, isShown: true })
+    if (scope !== client?.scope || jobs.has(photo.id)) continue
+    // The clock may have been wrong then, or be wrong now: the member decides.
+    const error = photo.error || (Date.now() - photo.at > longUnsentMs ? 'régóta vár' : '')
+    add({ ...photo, error, isKept: true, isShown: true })
   }
   void run()
 }
