@@ -2,7 +2,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createPhotoOutbox } from '../../site/page/modules/photo-outbox.ts'
 import { prepareImageFile } from '../../site/page/modules/photo-size.ts'
-import { storedPhotos } from '../../site/page/modules/photo-store.ts'
+import { storedPhotos, storePhoto } from '../../site/page/modules/photo-store.ts'
 import { composerInput } from '../../src/composer/box/rich-input.ts'
 import { kvdQxValidMediaFiles } from '../../src/composer/media/media-kinds.ts'
 import { kvdQxHandleRichMediaPasteOrDrop } from '../../src/composer/media/media-paste.ts'
@@ -11,7 +11,9 @@ import { kvdQxSendPickedMediaNow, kvdQxWaitForFreeSendSlot, mediaSend } from '..
 import { installMedia } from '../../src/composer/media/media-start.ts'
 import { stopPhotoOutbox, wakePhotoOutbox } from '../../src/composer/media/photo-outbox.ts'
 import { kvdQxOfflineMediaGet } from '../../src/composer/sending/media-files.ts'
+import { kvdQxScheduleOfflineFlush } from '../../src/composer/sending/queue-flush.ts'
 import { installSendQueue } from '../../src/composer/sending/queue-wakeups.ts'
+import { kvdQxRenderOfflineQueueForConversation } from '../../src/composer/sending/queued-rows.ts'
 import { KVD_QXCHAT_OFFLINE_QUEUE_KEY, kvdQxOfflineQueueLoad } from '../../src/composer/sending/send-queue.ts'
 import type { VoiceFile } from '../../src/composer/sending/send-request.ts'
 import { sendMsg } from '../../src/composer/sending/send-text.ts'
@@ -158,14 +160,34 @@ describe('a batch', () => {
     expect(rows().every((row) => Number(row.dataset.mid) > 0)).toBe(true)
   })
 
-  test('goes on when the fate of one file is unknown: that one is sent again later', async () => {
-    const answers = [new Response('<html>')]
+  test('keeps its order when the site fails for a moment, and so does the next one', async () => {
+    const answers = [new Response('<html>', { status: 503 })]
     site.answer('send', (request) => answers.shift() ?? stores(request))
     await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4')])
-    expect([sent(), queued()]).toEqual([['1.mp4', '2.mp4'], ['1.mp4']])
-    expect(await kvdQxOfflineMediaGet(kvdQxOfflineQueueLoad()[0]!.file_key!)).toBeDefined()
-    kvdQxNetMark(true)
+    await kvdQxSendPickedMediaNow([film('3.mp4')])
+    expect([sent(), queued()]).toEqual([['1.mp4'], ['1.mp4', '2.mp4', '3.mp4']])
+    await vi.waitFor(() => expect(queued()).toEqual([]), 9000)
+    expect(sent()).toEqual(['1.mp4', '1.mp4', '2.mp4', '3.mp4'])
+  })
+
+  test('waits for room on the site, also in later pages, and keeps no text from going', async () => {
+    site.answer('send', (request) => (request.body.file ? { ok: false, err: 'disk_full' } : stores(request)))
+    await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4')])
+    expect([sent(), queued()]).toEqual([['1.mp4'], ['1.mp4', '2.mp4']])
+    expect(rows()[0]!.textContent).toContain('A szerveren most nincs hely új fájlnak.')
+    composerInput()!.value = 'szia'
+    site.answer('send', ({ body }) => ({ ok: true, message: message(++lastId, { ...body, sender: 'Anna' }) }))
+    await sendMsg()
+    await vi.waitFor(() => expect(site.asked('send').at(-1)!.body.body).toBe('szia'))
+    await vi.waitFor(() => expect(queued()).toEqual(['1.mp4', '2.mp4']))
+
+    vi.setSystemTime(Date.now() + 16 * 60_000)
+    site.requests = []
+    site.answer('send', stores)
+    kvdQxScheduleOfflineFlush(0)
     await vi.waitFor(() => expect(queued()).toEqual([]))
+    expect(sent()).toEqual(['1.mp4', '2.mp4'])
+    vi.useRealTimers()
   })
 
   test('may hold a file twice', async () => {
@@ -350,6 +372,17 @@ describe('photos', () => {
     expect(site.asked('send')[0]!.body).toMatchObject({ photo_outbox_scope: 'anna-1', conversation_id: '1' })
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
     await vi.waitFor(() => expect(page.log.textContent).not.toContain('Küldés'))
+  })
+
+  test('that a wrong clock makes look old are kept: the member says whether they still go', async () => {
+    const picked = { id: 'media_batch_k_0', at: Date.now() - 8 * 86_400_000, file: photos[0]!, scope: 'anna-1' }
+    await storePhoto({ ...picked, cid: 1, sender: 'Anna', reply: 0, source: 'web', error: '' })
+    kvdQxRenderOfflineQueueForConversation()
+    await vi.waitFor(() => expect(page.log.textContent).toContain('Nem ment el: régóta vár'))
+    expect(sent()).toEqual([])
+    page.log.querySelector<HTMLElement>('.kvdPhotoSendError button')!.click()
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+    expect(sent()).toEqual(['1.png'])
   })
 
   test('are not shown before the device has them', async () => {

@@ -148,6 +148,24 @@ describe('a queued text', () => {
     noteSiteTime(now())
   })
 
+  test('goes after what was written before it, also when the clock says otherwise, and another tab wrote that', async () => {
+    site.answer('send', new Error('no network'))
+    noteSiteTime(now() + 3600)
+    await send('egy')
+    // Another page, without a network from its start: it knows only the clock of the device, which is behind.
+    noteSiteTime(now())
+    const [first] = kvdQxOfflineQueueLoad()
+    await send('kettő')
+    await send('három')
+    localStorage.setItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY, JSON.stringify(kvdQxOfflineQueueLoad().toReversed()))
+    expect(first!.created_at).toBeGreaterThan(now() + 3000)
+    site.requests = []
+    site.answer('send', stores)
+    networkIsBack()
+    await vi.waitFor(() => expect(waiting()).toEqual([]), 5000)
+    expect(sentTexts()).toEqual(['egy', 'kettő', 'három'])
+  })
+
   test('waits longer after each failure', () => {
     const { client_nonce: nonce } = kvdQxOfflineQueueAdd({ body: 'a' })!
     for (const least of [2800, 4900, 8575]) {

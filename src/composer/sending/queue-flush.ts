@@ -10,8 +10,8 @@ import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { qxClearDraftFor } from '../box/drafts.ts'
 import { rememberRefused } from './confirmed-nonces.ts'
 import { takeOverSend } from './confirmed-sends.ts'
-import { goingUp, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
-import { passingRefusals, verdictOf, type SendAnswer } from './send-answer.ts'
+import { goingUp, kvdQxOfflineRemoveRenderedRowV772, repaintQueued } from './queued-rows.ts'
+import { noRoom, passingRefusals, verdictOf, type SendAnswer } from './send-answer.ts'
 import {
   changeQueueItem,
   kvdQxOfflineQueueLoad,
@@ -35,6 +35,7 @@ const spreadMs = 500
 const longestHoldUpMs = 8000
 
 let timer = 0
+/** By the clock that nobody puts right. */
 let dueAt = 0
 let busy = false
 let askedAgain = false
@@ -42,7 +43,7 @@ let askedAgain = false
 /** Starts a pass after the delay; one that is due earlier stays. */
 export function kvdQxScheduleOfflineFlush(delay: number): void {
   const wait = Math.max(0, delay)
-  const due = Date.now() + wait
+  const due = performance.now() + wait
   if (busy) askedAgain = true
   if (busy || (timer && dueAt <= due)) return
   clearTimeout(timer)
@@ -95,11 +96,13 @@ async function sendNext(tried: Set<string>): Promise<boolean> {
   return sendItem(item, sendTextItem)
 }
 
-/** Sends queued files beside the texts, in their order. What the network doesn't take is left to the next passes. */
+/** Sends queued files beside the texts, in their order. Those that have to wait are left to the next passes. */
 export async function sendFilesNow(nonces: readonly string[]): Promise<void> {
   await aloneAmongTabs(async () => {
     for (const nonce of nonces) {
-      const item = ownQueue().find((queued) => nonceOf(queued) === nonce)
+      const queue = inOrder(ownQueue())
+      const item = queue.find((queued) => nonceOf(queued) === nonce)
+      if (item && isHeldBack(item, queue)) break
       const answer = item && (await answerTo(item, sendFileItem))
       if (answer) guard(() => settle(item, answer))
       if (answer && verdictOf(answer) === 'offline') break
@@ -145,23 +148,32 @@ async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
 const troubles = new Map<string, number>()
 const troublesThatHoldBack = 5
 
-const retryIn = (item: OfflineQueueItem): number => msUntil(num(item.next_retry_at), longestWaitMs + spreadMs)
+/** Each attempt takes the whole file up again, at the member's cost. */
+const roomWaitMs = 15 * 60_000
 
-/** The oldest item that may go now. What waits for its next attempt holds back what was written after it there. */
+function retryIn({ next_retry_at, err }: OfflineQueueItem): number {
+  return msUntil(num(next_retry_at), spreadMs + (err === noRoom ? roomWaitMs : longestWaitMs))
+}
+
+const inOrder = (queue: readonly OfflineQueueItem[]): OfflineQueueItem[] =>
+  queue.toSorted((one, other) => one.created_at - other.created_at)
+
+/** What waits for its next attempt holds back what was written after it there; what waits for room, only files. */
+function isHeldBack(item: OfflineQueueItem, queue: readonly OfflineQueueItem[]): boolean {
+  return queue.slice(0, queue.indexOf(item)).some((earlier) => {
+    if (earlier.conversation_id !== item.conversation_id || !retryIn(earlier)) return false
+    if (earlier.err === noRoom) return item.kind === 'media'
+    return (troubles.get(nonceOf(earlier)) ?? 0) <= troublesThatHoldBack
+  })
+}
+
+/** The oldest item that may go now. */
 function nextDue(
   queue: readonly OfflineQueueItem[],
   tried: ReadonlySet<string> = new Set(),
 ): OfflineQueueItem | undefined {
-  const heldBack = new Set<number>()
-  const inOrder = [...queue].sort((one, other) => one.created_at - other.created_at)
-  return inOrder.find((item) => {
-    const nonce = nonceOf(item)
-    if (retryIn(item)) {
-      if ((troubles.get(nonce) ?? 0) <= troublesThatHoldBack) heldBack.add(item.conversation_id)
-      return false
-    }
-    return !tried.has(nonce) && !goingUp.has(nonce) && !heldBack.has(item.conversation_id)
-  })
+  const isFree = (nonce: string) => !tried.has(nonce) && !goingUp.has(nonce)
+  return inOrder(queue).find((item, _, all) => isFree(nonceOf(item)) && !retryIn(item) && !isHeldBack(item, all))
 }
 
 /** Acts on an answer. Answers whether the pass may go on: not against a network that fails. */
@@ -172,6 +184,11 @@ function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
     kvdQxOfflineMarkRetry(nonce, answer.err, offlineWaitMs)
     kvdQxNetMark(false)
     return false
+  }
+  if (answer.err === noRoom) {
+    kvdQxOfflineMarkRetry(nonce, noRoom, roomWaitMs)
+    repaintQueued(item.conversation_id, [nonce])
+    return true
   }
   if (verdict === 'uncertain') {
     const times = (troubles.get(nonce) ?? 0) + 1
@@ -199,7 +216,7 @@ export function kvdQxOfflineMarkRetry(nonce: string, code = '', baseMs = 2500): 
   if (!queued) return 0
   const attempt = Math.max(0, num(queued.retry_count)) + 1
   const grown = Math.round(Math.max(1200, baseMs) * 1.75 ** Math.min(6, attempt - 1))
-  const wait = Math.min(longestWaitMs, grown) + Math.floor(Math.random() * spreadMs)
+  const wait = Math.min(Math.max(longestWaitMs, baseMs), grown) + Math.floor(Math.random() * spreadMs)
   const err = (code || 'válasz ellenőrzése').slice(0, 80)
   changeQueueItem(nonce, { retry_count: attempt, next_retry_at: Date.now() + wait, err })
   return wait
@@ -217,7 +234,7 @@ function nearestWait(items: readonly OfflineQueueItem[]): number {
  */
 export function releaseQueueWaits(wasOffline: boolean): void {
   const queue = kvdQxOfflineQueueLoad()
-  const others = wasOffline ? passingRefusals : [...passingRefusals, 'bad_json']
+  const others = [...passingRefusals, noRoom, ...(wasOffline ? [] : ['bad_json'])]
   const waitsForNetwork = (item: OfflineQueueItem) => item.next_retry_at && !others.includes(item.err ?? '')
   if (!queue.some(waitsForNetwork)) return
   const dueNow = { next_retry_at: 0, retry_count: 0, sending: 0 }

@@ -16,6 +16,7 @@ import { uploadWords } from '../media/media-kinds.ts'
 import { isConfirmed } from './confirmed-nonces.ts'
 import { isOnlyHere, kvdQxOfflineMediaGet } from './media-files.ts'
 import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
+import { noRoom } from './send-answer.ts'
 import { nonceOf, ownQueue, storeQueueItem, type OfflineQueueItem } from './send-queue.ts'
 
 /** Stores an item and shows it; undefined when it is incomplete or the device refuses it. */
@@ -49,9 +50,14 @@ function paint(items: readonly OfflineQueueItem[]): MessageRow[] {
     const item = items[at]!
     if (previews[at]) row.dataset.blobUrl = previews[at]
     else if (item.kind === 'media' && !goingUp.has(nonceOf(item))) void showStoredFile(item)
-    noteUnder(row, isOnlyHere(item.file_key) ? 'A fájl csak ebben a megnyitott chatben vár küldésre.' : '')
+    noteUnder(row, troubleOf(item))
   }
   return rows
+}
+
+function troubleOf({ file_key, err }: OfflineQueueItem): string {
+  if (isOnlyHere(file_key)) return 'A fájl csak ebben a megnyitott chatben vár küldésre.'
+  return err === noRoom ? 'A szerveren most nincs hely új fájlnak. Amint lesz, magától elmegy.' : ''
 }
 
 /** Says under a waiting message what is the matter, or takes that away. */

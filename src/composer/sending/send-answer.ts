@@ -24,6 +24,9 @@ type Verdict = 'sent' | 'offline' | 'uncertain' | 'refused'
 /** Refusals that pass, though not with the network's return: the server recovers, the writer signs in again. */
 export const passingRefusals = ['server_error', 'db_busy', accountChanged]
 
+/** The site has no room for files: what the device keeps can wait for it. */
+export const noRoom = 'disk_full'
+
 export function verdictOf(answer: SendAnswer): Verdict {
   if (answer.ok) return 'sent'
   if (kvdQxIsOfflineApiError(answer)) return 'offline'

@@ -137,13 +137,14 @@ export function putBackLostItems(now = Date.now()): void {
 /** A record with all that it needs; what is missing is taken from the open conversation and the moment. */
 export function completeItem(fields: Partial<OfflineQueueItem>): OfflineQueueItem {
   const tempId = fields.temp_id || fields.client_nonce || kvdQxOfflineMakeTempId()
+  const conversation = num(fields.conversation_id) || chat.current
   const item: OfflineQueueItem = {
     ...fields,
     kind: isMedia(fields) ? 'media' : 'text',
-    conversation_id: num(fields.conversation_id) || chat.current,
+    conversation_id: conversation,
     body: String(fields.body ?? ''),
     reply_to: num(fields.reply_to),
-    created_at: fields.created_at || writtenAt(),
+    created_at: fields.created_at || writtenAt(conversation),
     sender: fields.sender || me(),
     source_device: fields.source_device || kvdQxMessageSourceDevice(),
     quick_gift: fields.quick_gift ? 1 : 0,
@@ -162,9 +163,18 @@ export function completeItem(fields: Partial<OfflineQueueItem>): OfflineQueueIte
   }
 }
 
-/** After an empty battery a device starts years back: what is written now is newer than all that is there. */
-const writtenAt = (): number =>
-  Math.max(nowSeconds(), ...(chat.state?.conversations ?? []).map(({ last }) => num(last?.created_at)))
+/**
+ * After an empty battery a device starts years back: what is written now is newer than all that is there, and comes after
+ * what waits in its conversation, whichever tab and clock that was written by.
+ */
+function writtenAt(conversation: number): number {
+  const waiting = kvdQxOfflineQueueLoad().filter((item) => item.conversation_id === conversation)
+  return Math.max(
+    nowSeconds(),
+    ...(chat.state?.conversations ?? []).map(({ last }) => num(last?.created_at)),
+    ...waiting.map((item) => item.created_at + 1),
+  )
+}
 
 /** Changes the stored item of a nonce; answers the changed one, undefined when it is no longer queued. */
 export function changeQueueItem(nonce: string, changes: Partial<OfflineQueueItem>): OfflineQueueItem | undefined {
