@@ -143,6 +143,11 @@ test('after a failure the same story can be shared again', async () => {
   await vi.waitFor(() => expect(kvdChatStory.items).toHaveLength(1))
   const [first, second] = sent()
   expect(second!.overlays).toEqual(first!.overlays)
+  // The first may have arrived: the site knows it by this.
+  expect([first!.client_nonce, second!.client_nonce]).toEqual([
+    expect.stringMatching(/^[\da-f]{32}$/),
+    first!.client_nonce,
+  ])
 })
 
 test('a failure that belongs to another member opens nothing', async () => {

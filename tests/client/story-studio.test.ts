@@ -101,6 +101,7 @@ test('an edit survives the failure of its upload', async () => {
   // Nothing is edited any more: the picked file goes as it is.
   button('Azonnali megosztás').click()
   await vi.waitFor(() => expect(uploads[1]?.name).toBe('kép.png'))
+  expect(new Set(site.asked('story_create').map(({ body }) => body.client_nonce)).size).toBe(1)
   await vi.waitFor(() => expect(composer()).toBeTruthy())
 })
 
