@@ -96,13 +96,15 @@ async function sendNext(tried: Set<string>): Promise<boolean> {
   return sendItem(item, sendTextItem)
 }
 
-/** Sends queued files beside the texts, in their order. Those that have to wait are left to the next passes. */
+/** Sends queued files beside the texts, in their order. What the site doesn't take now is left to the next passes. */
 export async function sendFilesNow(nonces: readonly string[]): Promise<void> {
   await aloneAmongTabs(async () => {
     for (const nonce of nonces) {
-      const queue = inOrder(ownQueue())
-      const item = queue.find((queued) => nonceOf(queued) === nonce)
-      if (item && isHeldBack(item, queue)) break
+      const files = inOrder(ownQueue()).filter(({ kind }) => kind === 'media')
+      const item = files.find((queued) => nonceOf(queued) === nonce)
+      const first = files.find((queued) => queued.conversation_id === item?.conversation_id)
+      // An earlier one is still there, and goes first.
+      if (item !== first) break
       const answer = item && (await answerTo(item, sendFileItem))
       if (answer) guard(() => settle(item, answer))
       if (answer && verdictOf(answer) === 'offline') break
