@@ -148,6 +148,18 @@ describe('a queued text', () => {
     noteSiteTime(now())
   })
 
+  test('is kept although the device thought itself weeks back, without a network to learn better', async () => {
+    const late = 30 * 86_400
+    site.answer('send', new Error('no network'))
+    chat.state!.last_seen = { Bence: now() + late - 3600 }
+    await send('egy')
+    vi.setSystemTime(Date.now() + late * 1000)
+    noteSiteTime(now())
+    expect(waiting()).toEqual(['egy'])
+    vi.useRealTimers()
+    noteSiteTime(now())
+  })
+
   test('goes after what was written before it, also when the clock says otherwise, and another tab wrote that', async () => {
     site.answer('send', new Error('no network'))
     noteSiteTime(now() + 3600)

@@ -164,14 +164,15 @@ export function completeItem(fields: Partial<OfflineQueueItem>): OfflineQueueIte
 }
 
 /**
- * After an empty battery a device starts years back: what is written now is newer than all that is there, and comes after
- * what waits in its conversation, whichever tab and clock that was written by.
+ * After an empty battery a device starts years back, and what looks old is dropped one day. What is written now is newer
+ * than all that the site has told, and comes after what waits in its conversation, whichever tab wrote that.
  */
 function writtenAt(conversation: number): number {
   const waiting = kvdQxOfflineQueueLoad().filter((item) => item.conversation_id === conversation)
   return Math.max(
     nowSeconds(),
     ...(chat.state?.conversations ?? []).map(({ last }) => num(last?.created_at)),
+    ...Object.values(chat.state?.last_seen ?? {}).map(num),
     ...waiting.map((item) => item.created_at + 1),
   )
 }
