@@ -99,6 +99,34 @@ test('who has looked at a photo goes on writing where they were', async () => {
   expect(await viewer.isVisible()).toBe(false)
 })
 
+test('first words under a story that the line has swallowed are there when the two begin to talk', async () => {
+  const reka = await site.signIn('Réka')
+  const form = new FormData()
+  form.set('file', new File([new Uint8Array(readFileSync(pictures[0]!))], 'to.jpg', { type: 'image/jpeg' }))
+  form.set('audience', 'all')
+  const { stories_csrf } = await reka.api('state')
+  await reka.fetch('/chat/?api=story_create', {
+    method: 'POST',
+    headers: { 'X-Chat-Story-CSRF': stories_csrf },
+    body: form,
+  })
+  const { page, line, composerText } = await arrive('Bence')
+  await page
+    .getByRole('button', { name: /Réka.*történet/i })
+    .first()
+    .click()
+  await page.getByPlaceholder('Üzenet küldése…').fill('Hol van ez a tó?')
+  line.cut()
+  await page.getByRole('button', { name: 'Válasz küldése' }).click()
+  await page.keyboard.press('Escape')
+  await page.getByText('A válaszod megmaradt').waitFor()
+  line.mend()
+  await page.reload()
+  await page.getByRole('button', { name: 'Emberek' }).click()
+  await page.locator('.kvdChatPersonRow[data-peer="Réka"] .kvdChatPersonContact').click()
+  await soon(composerText).toBe('Hol van ez a tó?')
+})
+
 /** Records a short one. */
 async function film(page: Page): Promise<Buffer> {
   const bytes = await page.evaluate(async () => {
