@@ -263,6 +263,8 @@ describe('two tabs', () => {
     })
     for (const text of ['a', 'b', 'c']) await send(text)
     await vi.waitFor(() => expect(sentTexts()).toEqual(['a', 'b', 'c']))
+    // A late answer would draw its message in the next case.
+    await vi.waitFor(() => expect(rows().every((row) => Number(row.dataset.mid) > 0)).toBe(true))
   })
 
   test('agree also when neither sends: what one has lost, it puts back when it hears of the other', async () => {
