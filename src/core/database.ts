@@ -60,24 +60,25 @@ export function sharedDatabase(layout: DatabaseLayout) {
     connection = opened
     return opened
   }
+  async function attempt<T>(work: (database: IDBDatabase) => Promise<T>): Promise<T> {
+    const used = connect()
+    const database = await used
+    try {
+      return await work(database)
+    } catch (failure) {
+      database.close()
+      forget(used)
+      throw failure
+    }
+  }
   return {
     /** While an opening that took too long still runs, everybody fails at once. */
     open: connect,
     /**
-     * Works on the connection. iPhones break those of a page in the background without a word: whatever fails, the next
-     * one begins afresh.
+     * Works on the connection. iPhones break those of a page in the background without a word: whatever fails is done once
+     * more, on a new one.
      */
-    async use<T>(work: (database: IDBDatabase) => Promise<T>): Promise<T> {
-      const used = connect()
-      const database = await used
-      try {
-        return await work(database)
-      } catch (failure) {
-        database.close()
-        forget(used)
-        throw failure
-      }
-    },
+    use: <T>(work: (database: IDBDatabase) => Promise<T>): Promise<T> => attempt(work).catch(() => attempt(work)),
     /** Whether this page has used the database: asking for it would create it. */
     isUsed: (): boolean => connection !== undefined,
   }

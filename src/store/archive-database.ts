@@ -54,10 +54,10 @@ export async function inArchive<T>(
 }
 
 async function inTransaction<T>(transaction: IDBTransaction, work: (stores: ArchiveStores) => Promise<T>): Promise<T> {
-  let isOver = false
-  const stored = endOf(transaction).finally(() => (isOver = true))
+  const stored = endOf(transaction)
   const done = work({ messages: transaction.objectStore('messages'), threads: transaction.objectStore('threads') })
-  done.catch(() => isOver || transaction.abort())
+  // One that has ended by itself refuses.
+  done.catch(() => transaction.abort()).catch(() => {})
   const [answer] = await Promise.all([done, stored])
   return answer
 }
@@ -66,7 +66,7 @@ async function inTransaction<T>(transaction: IDBTransaction, work: (stores: Arch
 export const rowsOf = (owner: string, cid: number, from = 0, to = Infinity): IDBKeyRange =>
   IDBKeyRange.bound([owner, cid, from], [owner, cid, to])
 
-export const emptyRecord = (owner: string, cid: number): ThreadRecord => ({
+const emptyRecord = (owner: string, cid: number): ThreadRecord => ({
   owner,
   cid,
   minId: 0,
@@ -77,3 +77,7 @@ export const emptyRecord = (owner: string, cid: number): ThreadRecord => ({
 
 export const readRecord = (threads: IDBObjectStore, owner: string, cid: number): Promise<ThreadRecord | undefined> =>
   answerOf(threads.get([owner, cid]) as IDBRequest<ThreadRecord | undefined>)
+
+/** An empty one where nothing is kept. */
+export const recordOf = async (threads: IDBObjectStore, owner: string, cid: number): Promise<ThreadRecord> =>
+  (await readRecord(threads, owner, cid)) ?? emptyRecord(owner, cid)

@@ -12,7 +12,7 @@ import {
 } from '../core/model/clear-cutoffs.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { emptyRecord, inArchive, readRecord, rowsOf, type ArchiveRow, type ArchiveStores } from './archive-database.ts'
+import { inArchive, recordOf, rowsOf, type ArchiveRow, type ArchiveStores } from './archive-database.ts'
 import { kvdQxThreadHistoryKeyV1, type HistoryPosition, type ThreadRecord } from './history-record.ts'
 import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from './local-owner.ts'
 import {
@@ -114,9 +114,8 @@ const stillWanted = (write: HistoryWrite): Message[] =>
 /** Answers how many messages it stored; 0 also when the archive knows a newer version. */
 async function store(stores: ArchiveStores, put: Put): Promise<number> {
   const { owner, cid, rows, position, range } = put
-  const known = await readRecord(stores.threads, owner, cid)
-  if (known && isOutdated(known, put)) return 0
-  const record = known ?? emptyRecord(owner, cid)
+  const record = await recordOf(stores.threads, owner, cid)
+  if (isOutdated(record, put)) return 0
   const isEmptied = put.isTracked && !rows.length
   removeRows(stores, put, put.removedIds ?? [])
   if (range && !isEmptied) await removeMissing(stores, put, range)

@@ -19,7 +19,7 @@ import type { ApiResult, Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { qxCanPoll } from '../core/wire/poll-permission.ts'
 import { api } from '../core/wire/transport.ts'
-import { emptyRecord, inArchive, readRecord } from './archive-database.ts'
+import { inArchive, recordOf } from './archive-database.ts'
 import { kvdQxArchivePutManyV741 } from './archive-put.ts'
 import { kvdQxArchiveGetMetaV741 } from './archive.ts'
 import { kvdQxThreadHistoryVersionV1, type ThreadRecord } from './history-record.ts'
@@ -75,7 +75,7 @@ async function kvdQxArchiveDrainV741(): Promise<void> {
 
 const idle = (ms: number): Promise<void> => new Promise((done) => whenIdle(done, Math.max(120, ms), ms))
 
-interface PageWish {
+export interface PageWish {
   /** The page just before this message, or the one just after it; the newest without either. */
   before?: number
   after?: number
@@ -122,8 +122,9 @@ export async function kvdQxArchiveSyncConversationV741(cid: number): Promise<boo
   if (cid <= 0 || !qxCanPoll()) return false
   const clear = kvdQxConversationClearCaptureV766(cid)
   const isValid = () => kvdQxHistoryOwnerAllowedV1(owner) && kvdQxConversationClearAcceptsV766(clear)
-  const coverage = (await kvdQxArchiveGetMetaV741(cid)) ?? emptyRecord(owner, cid)
-  if (!isValid()) return false
+  const coverage = await kvdQxArchiveGetMetaV741(cid)
+  // Whoever can't read how much there is would copy all of it again.
+  if (!coverage || !isValid()) return false
   if (holdsEnough(coverage) && coverage.maxId >= num(conversationById(cid)?.last?.id)) return coverage.complete === 1
 
   const run = { coverage, clear, isValid }
@@ -190,7 +191,7 @@ async function kvdQxMergeHistoryCoverageV1(reached: ThreadRecord, isValid: () =>
   const { owner, cid, minId, maxId, count, complete } = reached
   const merged = await guardAsync(() =>
     inArchive('readwrite', isValid, async ({ threads }) => {
-      const record = (await readRecord(threads, owner, cid)) ?? emptyRecord(owner, cid)
+      const record = await recordOf(threads, owner, cid)
       if (minId > 0) record.minId = Math.min(record.minId || Infinity, minId)
       record.maxId = Math.max(record.maxId, maxId)
       record.count = Math.max(record.count, count)

@@ -1,6 +1,7 @@
 /**
  * Reading the archive of kept messages. What earlier pages could not finish writing is made up for first, so that a
- * read never misses what the device has.
+ * read never misses what the device has. Whoever gets undefined knows nothing of what is there: the device could not be
+ * read, or the member has left.
  */
 import { answerOf } from '../core/database.ts'
 import { guardAsync } from '../core/guard.ts'
@@ -9,7 +10,7 @@ import { kvdQxApplyDeleteTombstonesToMessages } from '../core/model/delete-tombs
 import { kvdAliasMsg } from '../core/names.ts'
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { inArchive, readRecord, rowsOf, type ArchiveRow } from './archive-database.ts'
+import { inArchive, recordOf, rowsOf, type ArchiveRow, type ArchiveStores } from './archive-database.ts'
 import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from './archive-put.ts'
 import type { ThreadRecord } from './history-record.ts'
 import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from './local-owner.ts'
@@ -26,19 +27,20 @@ const KVD_QXCHAT_CACHE_DRAIN_BATCH_V763 = 160
 export interface ArchivePage {
   /** Oldest first. */
   rows: Message[]
-  meta?: ThreadRecord
+  meta: ThreadRecord
 }
 
+/** An empty record stands for a conversation of which nothing is kept. */
 export async function kvdQxArchiveGetMetaV741(conversation: number): Promise<ThreadRecord | undefined> {
   const owner = kvdQxArchiveOwnerV741()
-  if (!owner) return undefined
-  const read = () =>
-    inArchive(
-      'readonly',
-      () => true,
-      ({ threads }) => readRecord(threads, owner, num(conversation)),
-    )
-  return guardAsync(read)
+  return read(owner, ({ threads }) => recordOf(threads, owner, num(conversation)))
+}
+
+/** One transaction for its owner, and for nobody who has come meanwhile. */
+async function read<T>(owner: string, work: (stores: ArchiveStores) => Promise<T>): Promise<T | undefined> {
+  const isAllowed = () => kvdQxHistoryOwnerAllowedV1(owner)
+  const answer = isAllowed() ? await guardAsync(() => inArchive('readonly', isAllowed, work)) : undefined
+  return isAllowed() ? answer : undefined
 }
 
 /**
@@ -50,25 +52,20 @@ export async function kvdQxArchiveReadPageV2(
   before = 0,
   limit = KVD_QXCHAT_CACHE_DRAIN_BATCH_V763,
   probablyFrom = 0,
-): Promise<ArchivePage> {
+): Promise<ArchivePage | undefined> {
   const owner = kvdQxArchiveOwnerV741()
   const cid = num(conversation)
-  if (!owner || cid <= 0) return { rows: [] }
   await kvdQxHistoryReplayPendingV1()
-  const isAllowed = () => kvdQxHistoryOwnerAllowedV1(owner)
   const size = Math.min(KVD_QXCHAT_CACHE_DRAIN_BATCH_V763, Math.max(smallestPage, limit))
-  const page = await guardAsync(() =>
-    inArchive('readonly', isAllowed, async ({ messages, threads }) => {
-      const record = readRecord(threads, owner, cid)
-      const rangeFrom = (first: number) => rowsOf(owner, cid, first, before > 1 ? before - 1 : Infinity)
-      const rows =
-        (probablyFrom && (await readFrom(messages, rangeFrom(probablyFrom), size, probablyFrom === 1))) ||
-        (await readNewest(messages, rangeFrom(0), size))
-      return { rows, meta: await record }
-    }),
-  )
-  if (!page || !isAllowed()) return { rows: [] }
-  return { ...page, rows: kvdQxApplyDeleteTombstonesToMessages(page.rows.map(asMessage)) }
+  const page = await read(owner, async ({ messages, threads }) => {
+    const rangeFrom = (first: number) => rowsOf(owner, cid, first, before > 1 ? before - 1 : Infinity)
+    const readRows = async () =>
+      (probablyFrom && (await readFrom(messages, rangeFrom(probablyFrom), size, probablyFrom === 1))) ||
+      readNewest(messages, rangeFrom(0), size)
+    const [rows, meta] = await Promise.all([readRows(), recordOf(threads, owner, cid)])
+    return { rows, meta }
+  })
+  return page && { ...page, rows: asMessages(page.rows) }
 }
 
 /** The last rows of a range, if it has a page of them, or is all there is; undefined when there are far more. */
@@ -93,27 +90,27 @@ async function readNewest(messages: IDBObjectStore, range: IDBKeyRange, size: nu
   return answerOf(messages.getAll(IDBKeyRange.bound(oldest ?? range.lower, newest)))
 }
 
-function asMessage({ owner: _owner, cid: _cid, ...message }: ArchiveRow): Message {
-  return kvdAliasMsg(message)
-}
+const asMessages = (rows: readonly ArchiveRow[]): Message[] =>
+  kvdQxApplyDeleteTombstonesToMessages(rows.map(({ owner: _owner, cid: _cid, ...message }) => kvdAliasMsg(message)))
 
 export const kvdQxArchiveGetBeforePageV742 = async (
   conversation: number,
   before: number,
   limit: number,
-): Promise<Message[]> => (await kvdQxArchiveReadPageV2(conversation, before, limit)).rows
+): Promise<Message[] | undefined> => (await kvdQxArchiveReadPageV2(conversation, before, limit))?.rows
 
 /** The messages just after one. */
-export async function readArchiveAfter(conversation: number, after: number, limit: number): Promise<Message[]> {
+export async function readArchiveAfter(
+  conversation: number,
+  after: number,
+  limit: number,
+): Promise<Message[] | undefined> {
   const owner = kvdQxArchiveOwnerV741()
   await kvdQxHistoryReplayPendingV1()
-  const isAllowed = () => kvdQxHistoryOwnerAllowedV1(owner)
-  const rows = await guardAsync(() =>
-    inArchive('readonly', isAllowed, ({ messages }) =>
-      answerOf<ArchiveRow[]>(messages.getAll(rowsOf(owner, conversation, after + 1), limit)),
-    ),
+  const rows = await read(owner, ({ messages }) =>
+    answerOf<ArchiveRow[]>(messages.getAll(rowsOf(owner, conversation, after + 1), limit)),
   )
-  return kvdQxApplyDeleteTombstonesToMessages((rows ?? []).map(asMessage))
+  return rows && asMessages(rows)
 }
 
 let replay: { owner: string; done: Promise<boolean> } | undefined

@@ -37,6 +37,11 @@ interface Copy {
   position?: HistoryPosition
 }
 
+interface StoredCopy {
+  messages: Message[]
+  confirmed?: HistoryPosition
+}
+
 /** By cache key; the one written last stands last. */
 const memory = new Map<string, Copy>()
 
@@ -130,7 +135,7 @@ function keepNow(key: string, { store, conversation, position }: Waiting): void 
   if (key !== qxMsgCacheKey(conversation)) return
   const messages = confirmed(store).slice(-mostMessages[place()])
   kvdQxRememberMsgMemory(conversation, messages, position)
-  const text = JSON.stringify({ position, messages: messages.map(reduced) }).slice(1)
+  const text = JSON.stringify({ confirmed: position, messages: messages.map(reduced) }).slice(1)
   if (recall(key).endsWith(text) || tryRemember(key, `{"v":5,"ts":${Date.now()},${text}`)) return
   // No room: an old copy would hide what is new.
   forget(key)
@@ -164,11 +169,15 @@ function copyOf(conversation: number): Copy {
   const inMemory = memory.get(key)
   if (inMemory) return inMemory
   const record = key ? parseJson(recall(key)) : undefined
-  const kept = isRecord(record) && Array.isArray(record.messages) ? (record as unknown as Copy) : { messages: [] }
-  const messages = kept.messages.filter((message) => num(message?.id) > 0).map((message) => kvdAliasMsg(message))
-  if (messages.length) kvdQxRememberMsgMemory(conversation, messages, kept.position)
-  return { messages, position: kept.position }
+  const isUsable = isRecord(record) && Array.isArray(record.messages) && !mayHaveHole(record)
+  const { messages: kept, confirmed: position } = isUsable ? (record as unknown as StoredCopy) : { messages: [] }
+  const messages = kept.filter((message) => num(message?.id) > 0).map((message) => kvdAliasMsg(message))
+  if (messages.length) kvdQxRememberMsgMemory(conversation, messages, position)
+  return { messages, position }
 }
+
+/** Earlier releases, which wrote this field, also kept logs in which a failed read had left a hole. The archive has none. */
+const mayHaveHole = (record: object): boolean => 'position' in record
 
 const newest = (messages: readonly Message[], limit: number): readonly Message[] =>
   limit > 0 ? messages.slice(-limit) : messages

@@ -13,10 +13,10 @@ import {
   kvdQxArchivePruneThroughV1,
   kvdQxCommitDurableDeleteV800,
 } from '../../src/store/archive-removal.ts'
-import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
+import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2, readArchiveAfter } from '../../src/store/archive.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
 import { kvdQxHistoryJournalPrefixV1, kvdQxHistoryLogoutOwnerV1 } from '../../src/store/write-journal.ts'
-import { message, sampleState, startPage } from './fixtures.ts'
+import { breakDatabases, message, sampleState, startPage } from './fixtures.ts'
 import { openSecondPage } from './second-page.ts'
 import { expectFailures } from './setup.ts'
 
@@ -33,7 +33,7 @@ const upTo = (first: number, last: number): Message[] =>
   Array.from({ length: last - first + 1 }, (_, at) => message(first + at))
 const put = (list: Message[], options: PutOptions = {}) => kvdQxArchivePutManyV741(1, list, { now: true, ...options })
 const kept = async (before = 0, limit?: number) =>
-  (await kvdQxArchiveReadPageV2(1, before, limit)).rows.map(({ id }) => id)
+  (await kvdQxArchiveReadPageV2(1, before, limit))?.rows.map(({ id }) => id)
 const journals = () => storedKeys().filter((key) => key.startsWith(kvdQxHistoryJournalPrefixV1))
 
 const position = (fields: Partial<HistoryPosition> = {}): HistoryPosition => ({
@@ -62,7 +62,7 @@ describe('pages', () => {
     'are the same, however good the guess where they begin: %i',
     async (guess) => {
       await put(upTo(100, 500))
-      const { rows } = await kvdQxArchiveReadPageV2(1, 0, 96, guess)
+      const { rows } = (await kvdQxArchiveReadPageV2(1, 0, 96, guess))!
       expect(rows.map(({ id }) => id)).toEqual(upTo(405, 500).map(({ id }) => id))
     },
   )
@@ -79,7 +79,7 @@ describe('pages', () => {
     expect(await kept()).toEqual([1, 2])
     kvdQxHistoryLogoutOwnerV1()
     expect(await put(messages(3))).toBe(0)
-    expect(await kept()).toEqual([])
+    expect(await kept()).toBeUndefined()
   })
 })
 
@@ -88,13 +88,13 @@ describe('a message that comes again', () => {
     await put([message(1, { body: 'régi', file_name: 'a.pdf' })])
     await put([{ id: 1, sender: 'Bence', body: 'új', created_at: 5, edited_at: 9, _send_pending: 1 } as Message])
     expect(await put([message(1, { body: 'késő', edited_at: 3 })])).toBe(1)
-    const { rows } = await kvdQxArchiveReadPageV2(1)
+    const { rows } = (await kvdQxArchiveReadPageV2(1))!
     expect(rows).toMatchObject([{ body: 'új', file_name: 'a.pdf' }])
     expect(rows[0]).not.toHaveProperty('_send_pending')
     expect(rows[0]).not.toHaveProperty('owner')
     // The marker of a deleted message says nothing of edits.
     await put([message(1, { body: '', edited_at: 0, deleted_at: 12 })])
-    expect((await kvdQxArchiveReadPageV2(1)).rows).toMatchObject([{ body: '', deleted_at: 12 }])
+    expect((await kvdQxArchiveReadPageV2(1))!.rows).toMatchObject([{ body: '', deleted_at: 12 }])
   })
 })
 
@@ -108,7 +108,7 @@ describe('a confirmed version', () => {
     ['another set of visible messages', 'm:20:c:0:v:0123456789abcdef', false],
   ])('meets a page of %s', async (_what, sourceKey, isTaken) => {
     expect(await put([message(150, { body: 'más', edited_at: 1 })], { sourceKey })).toBe(isTaken ? 1 : 0)
-    expect((await kvdQxArchiveReadPageV2(1)).rows[1]!.body).toBe(isTaken ? 'más' : 'Üzenet 150')
+    expect((await kvdQxArchiveReadPageV2(1))!.rows[1]!.body).toBe(isTaken ? 'más' : 'Üzenet 150')
     expect(journals()).toEqual([])
   })
 
@@ -134,13 +134,13 @@ describe('removal', () => {
   test('of one message also drops what was confirmed', async () => {
     expect(await kvdQxArchiveDeleteMessageIdsV800(1, ['20', 20])).toBe(true)
     expect(await kept()).toEqual([10, 30])
-    expect(await kvdQxArchiveGetMetaV741(1)).toBeUndefined()
+    expect(await kvdQxArchiveGetMetaV741(1)).not.toHaveProperty('contentChangeKey')
   })
 
   test('for everybody leaves a marker', async () => {
     const deleted = message(20, { body: 'titok', file_url: '/a.png' })
     expect(await kvdQxCommitDurableDeleteV800(1, [20], 'marker', deleted)).toBe(true)
-    expect((await kvdQxArchiveReadPageV2(1)).rows[1]).toMatchObject({ id: 20, body: '', file_url: '' })
+    expect((await kvdQxArchiveReadPageV2(1))!.rows[1]).toMatchObject({ id: 20, body: '', file_url: '' })
   })
 
   test('up to a cutoff, and of everything', async () => {
@@ -213,7 +213,7 @@ describe('a database that fails', () => {
       request.onsuccess = () => open(request.result)
     })
     expect(await put(messages(1, 2))).toBe(0)
-    expect(await kept()).toEqual([])
+    expect(await kept()).toBeUndefined()
     expect(journals()).toHaveLength(1)
     newer.close()
     await deleted(KVD_QXCHAT_ARCHIVE_DB_V741)
@@ -231,7 +231,7 @@ describe('a database that fails', () => {
     const removal = deleted(KVD_QXCHAT_ARCHIVE_DB_V741)
     expect(await put(messages(1))).toBe(0)
     const begun = performance.now()
-    expect(await kept()).toEqual([])
+    expect(await kept()).toBeUndefined()
     expect(await put(messages(2))).toBe(0)
     expect(performance.now() - begun).toBeLessThan(2500)
     holder.close()
@@ -250,6 +250,41 @@ describe('a database that fails', () => {
     await put(messages(50), { position: position({ key: 'm:15:c:0', floor: 10, lastId: 50 }) })
     expect(await kvdQxArchiveGetMetaV741(1)).toMatchObject({ trustedHistoryFloor: 41, stateLastId: 50 })
     expect(await kept()).toEqual([10, 20, 30, 40, 50])
+  })
+})
+
+describe('a connection that breaks', () => {
+  const { transaction } = IDBDatabase.prototype
+  /** The next transaction ends before it has answered. */
+  function breakNext(): void {
+    const begin = vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(function (
+      this: IDBDatabase,
+      ...by
+    ) {
+      begin.mockRestore()
+      const begun = transaction.apply(this, by)
+      queueMicrotask(() => begun.abort())
+      return begun
+    })
+  }
+
+  test.each([
+    ['a page', () => kvdQxArchiveReadPageV2(1)],
+    ['the messages after one', () => readArchiveAfter(1, 10, 5)],
+    ['the record', () => kvdQxArchiveGetMetaV741(1)],
+    ['whether a message could be stored', () => put(messages(20))],
+  ])('says nothing of %s: a new one answers, and without any nobody does', async (_what, ask) => {
+    await put(messages(10, 20, 30))
+    const answer = await ask()
+    ;(await kvdQxArchiveOpenV741()).close()
+    expect(await ask()).toEqual(answer)
+    breakNext()
+    expect(await ask()).toEqual(answer)
+    expectFailures()
+    const broken = breakDatabases()
+    expect((await ask()) || undefined).toBeUndefined()
+    broken.mend()
+    expect(await ask()).toEqual(answer)
   })
 })
 

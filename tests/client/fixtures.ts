@@ -1,5 +1,5 @@
 /** A chat page with a site behind it that answers what a test tells it to, and a few members and messages. */
-import { expect, vi } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
 import { installConversationClear } from '../../site/page/modules/conversation-clear.ts'
 import { chatBody } from '../../site/page/shell.ts'
 import { chat } from '../../src/core/chat.ts'
@@ -118,6 +118,15 @@ export function pressPage(): void {
   activation.mockReturnValue({ hasBeenActive: true, isActive: true })
   dispatchEvent(new Event('pointerup'))
   activation.mockRestore()
+}
+
+/** As on iPhones, which break the database connections of pages in the background: nothing can be read or written. */
+export function breakDatabases(): { mend(): void } {
+  const begin = vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(() => {
+    throw new DOMException('Connection to Indexed Database server lost', 'UnknownError')
+  })
+  onTestFinished(() => begin.mockRestore())
+  return { mend: () => begin.mockRestore() }
 }
 
 /** Settles when the client is sure of the loss. `kvdQxNetMark(true)` ends it. */

@@ -24,8 +24,9 @@ import {
   kvdQxWriteStateCache,
   KVD_QXCHAT_STATE_CACHE_KEY,
 } from '../../src/store/state-cache.ts'
-import { group, loseNetwork, message, now, privateWith, sampleState, startPage } from './fixtures.ts'
+import { breakDatabases, group, loseNetwork, message, now, privateWith, sampleState, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
+import { expectFailures } from './setup.ts'
 
 let me = ''
 
@@ -155,6 +156,17 @@ describe('without the network', () => {
     expect(page.log.textContent).toBe('Nincs internetkapcsolat. Írni tudsz, elküldöm ha visszajött a net.')
     await open(1)
     expect(page.log.textContent).toContain('Ezen az eszközön nincs mentett üzenet ebből a beszélgetésből.')
+  })
+
+  test('a conversation that the device could not read at first comes later', async () => {
+    expectFailures()
+    chat.state = stateOf()
+    await kvdQxArchivePutManyV741(3, [message(5, { conversation_id: 3 })], { now: true })
+    await loseNetwork()
+    const broken = breakDatabases()
+    expect(await open(3)).toBe(false)
+    broken.mend()
+    await vi.waitFor(() => expect(shown()).toEqual([5]))
   })
 })
 

@@ -27,8 +27,9 @@ import type { MessageRow } from '../../src/message-view/rows/row-lookup.ts'
 import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
-import { group, message, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import { breakDatabases, group, message, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
+import { expectFailures } from './setup.ts'
 
 const version = 'm:9:c:0'
 const loadMessages = vi.fn<typeof loadFromSite>(async () => {})
@@ -71,13 +72,37 @@ async function begin(kept: Message[], onScreen: Message[], fields: Partial<Histo
 /** A painted log goes to its end with the next frame. */
 const atEnd = () => vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
 
-/** A server that has all messages up to 1500. */
-const servePages = ({ query }: SentRequest) => {
-  const before = Number(query.get('before'))
-  const first = Math.max(1, before - Number(query.get('limit')))
-  const messages = some(first, before - 1)
-  return { ok: true, messages, has_more_before: first > 1 ? 1 : 0, content_change_key: version }
+/** A server that has all messages up to one. */
+const serveUpTo =
+  (newest: number) =>
+  ({ query }: SentRequest) => {
+    const [after, before, limit] = ['after', 'before', 'limit'].map((field) => Number(query.get(field)))
+    const first = after ? after + 1 : Math.max(1, (before || newest + 1) - limit!)
+    const messages = some(first, Math.min(newest, first + limit! - 1, (before || newest + 1) - 1))
+    return { ok: true, messages, has_more_before: first > 1 ? 1 : 0, content_change_key: version }
+  }
+
+const scrolledTo = async (top: number) => {
+  page.log.scrollTop = top
+  await new Promise((drawn) => requestAnimationFrame(drawn))
 }
+
+/** Answers what the member has seen on the way, from the top. */
+async function readDown(): Promise<number[]> {
+  const read = new Set<number>()
+  logScroll.isByMember = true
+  while (endsEarly() || kvdQxLogBottomGap() > 0) {
+    await scrolledTo(page.log.scrollTop + 300)
+    const { top, bottom } = page.log.getBoundingClientRect()
+    for (const row of page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')) {
+      const place = row.getBoundingClientRect()
+      if (place.bottom > top && place.top < bottom) read.add(Number(row.dataset.mid))
+    }
+  }
+  return [...read]
+}
+
+const servePages = serveUpTo(1500)
 
 describe('a page', () => {
   test('comes from the archive without a request, and nothing moves under the eyes', async () => {
@@ -105,7 +130,7 @@ describe('a page', () => {
     expect(shown()[0]).toBe(1397)
     expect(site.asked('messages').map(({ query }) => query.get('before'))).toEqual(['1445'])
     expect(await kvdQxArchiveGetMetaV741(1)).toMatchObject({ trustedHistoryFloor: 1397 })
-    expect((await kvdQxArchiveReadPageV2(1, 1398)).rows.at(-1)!.id).toBe(1397)
+    expect((await kvdQxArchiveReadPageV2(1, 1398))!.rows.at(-1)!.id).toBe(1397)
   })
 
   test('comes after an edit, too, which has given the conversation another version', async () => {
@@ -130,6 +155,21 @@ describe('a page', () => {
     expect(olderHistory.qxOlderMessagesDone).toBe(false)
     site.answer('messages', servePages)
     expect(await older()).toBe(48)
+  })
+
+  test('that the device can no longer read comes from the server, and is no beginning', async () => {
+    expectFailures()
+    site.answer('messages', servePages)
+    await begin(some(1, 150), some(120, 150))
+    const broken = breakDatabases()
+    expect(await older()).toBe(48)
+    site.answer('messages', new Error('no network'))
+    expect(await older()).toBe(0)
+    expect(olderHistory.qxOlderMessagesDone).toBe(false)
+    broken.mend()
+    site.answer('messages', servePages)
+    while (await older());
+    expect(shown()).toEqual(some(1, 150).map(({ id }) => id))
   })
 
   test.each([
@@ -211,7 +251,7 @@ describe('inside the phone app', () => {
     kvdQxScheduleAndroidLivePruneV832(0)
     await vi.waitFor(() => expect(shown()).toEqual(some(15, 50).map(({ id }) => id)))
     expect(chat.msgStore.size).toBe(36)
-    expect((await kvdQxArchiveReadPageV2(1)).rows).toHaveLength(14)
+    expect((await kvdQxArchiveReadPageV2(1))!.rows).toHaveLength(14)
   })
 })
 
@@ -224,11 +264,6 @@ describe('a long log', () => {
     noteScroll()
     trimLog()
   })
-
-  const scrolledTo = async (top: number) => {
-    page.log.scrollTop = top
-    await new Promise((drawn) => requestAnimationFrame(drawn))
-  }
 
   test('keeps what is near the view, and goes on as the member reads down to the newest', async () => {
     const { length } = shown()
@@ -292,6 +327,43 @@ describe('a long log', () => {
     expect(loadMessages).toHaveBeenCalledWith(false, true)
   })
 
+  test('goes on from the server while the device cannot be read, and waits while neither can', async () => {
+    expectFailures()
+    const broken = breakDatabases()
+    site.answer('messages', new Error('no network'))
+    const { length } = shown()
+    page.log.scrollTop = page.log.scrollHeight
+    logScroll.isByMember = true
+    await vi.waitFor(() => expect(site.requests.length).toBeGreaterThan(1))
+    expect([shown().length, endsEarly()]).toEqual([length, true])
+    site.answer('messages', servePages)
+    await vi.waitFor(() => expect(shown().length).toBeGreaterThan(length))
+    broken.mend()
+    await readDown()
+    expect(shown()).toEqual(some(1, 1000).map(({ id }) => id))
+  })
+
+  test('shows the newest from the server when the device cannot be read', async () => {
+    expectFailures()
+    const broken = breakDatabases()
+    site.answer('messages', servePages)
+    forceLogBottom(false, true)
+    await vi.waitFor(() => expect(shown()).toEqual(some(1405, 1500).map(({ id }) => id)))
+    broken.mend()
+  })
+
+  test('has no hole where more has come than the server tells at once', async () => {
+    const newest = { content_mode: 'reconcile', content_change_key: 'm:510:c:0', content_last_message_id: 1500 }
+    site.answer('messages', (request) => {
+      const isPage = request.query.has('archive_sync')
+      return isPage ? servePages(request) : { ok: true, messages: some(1101, 1500), has_more_before: 1, ...newest }
+    })
+    await loadFromSite(false, false)
+    await archiveIsUpToDate()
+    const read = await readDown()
+    expect(read).toEqual(some(read[0]!, 1500).map(({ id }) => id))
+  })
+
   test('says nothing of the last words when its end has gone', () => {
     const conversation = chat.state!.conversations[0]!
     conversation.last = message(1000)
@@ -303,13 +375,13 @@ describe('a long log', () => {
     site.answer('messages', { ok: true, messages: [message(500, { body: 'Átírva', edited_at: 9 })] })
     expect(await kvdQxRefreshMessageByIdV796(1, 500)).toBe(false)
     await archiveIsUpToDate()
-    expect((await kvdQxArchiveReadPageV2(1, 501)).rows.at(-1)!.body).toBe('Átírva')
+    expect((await kvdQxArchiveReadPageV2(1, 501))!.rows.at(-1)!.body).toBe('Átírva')
     // What the archive lacks stays out of it: it would seem to reach as far back.
     verified.kvdQxHistoryPositionV1!.floor = 600
     site.answer('messages', { ok: true, messages: [message(500, { body: 'Újra', edited_at: 10 })] })
     await kvdQxRefreshMessageByIdV796(1, 500)
     await archiveIsUpToDate()
-    expect((await kvdQxArchiveReadPageV2(1, 501)).rows.at(-1)!.body).toBe('Átírva')
+    expect((await kvdQxArchiveReadPageV2(1, 501))!.rows.at(-1)!.body).toBe('Átírva')
   })
 
   test('that lacks the newest is not kept for a return', () => {

@@ -30,7 +30,7 @@ import { installLinkPreviews } from '../../src/message-view/links/link-previews.
 import { kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
-import { kvdQxRememberMsgMemory } from '../../src/store/message-cache.ts'
+import { kvdQxRememberMsgMemory, qxMsgCacheKey } from '../../src/store/message-cache.ts'
 import { group, message, now, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
@@ -209,7 +209,7 @@ describe('the archive', () => {
     await paintFromDevice(1)
     expect(shown()).toEqual(expected)
     // Without the network they are there again, though the member may have left before the site answered.
-    expect((await kvdQxArchiveReadPageV2(1)).rows.map(({ id }) => id)).toEqual(expected)
+    expect((await kvdQxArchiveReadPageV2(1))!.rows.map(({ id }) => id)).toEqual(expected)
   })
 
   test('is dropped when another conversation has opened, or something was cleared, meanwhile', async () => {
@@ -266,6 +266,15 @@ describe('a small cache that the site has confirmed', () => {
     noteNews([{ ...chat.state!.conversations[0]!, last: message(6) }])
     open(1)
     expect([paintNewestAtHand(1), shown()]).toEqual(['m:8:c:0', [1, 2, 3, 4, 5, 6]])
+  })
+
+  test('of an earlier release is not believed: a failed read had left holes there', async () => {
+    await kvdQxArchivePutManyV741(1, some(1, 20), { position: position({ lastId: 20 }), now: true })
+    const messages = [...some(1, 5), ...some(16, 20)]
+    localStorage.setItem(qxMsgCacheKey(1), JSON.stringify({ v: 5, position: position({ lastId: 20 }), messages }))
+    open(1)
+    await paintFromDevice(1)
+    expect(shown()).toEqual(some(1, 20).map(({ id }) => id))
   })
 
   test('is followed by what only the archive has: the page ended right after a send', async () => {

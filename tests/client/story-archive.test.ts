@@ -6,8 +6,9 @@ import { kvdChatStoryTransaction } from '../../src/stories/lists/device-stories.
 import { kvdChatStoryRefresh } from '../../src/stories/lists/story-lists.ts'
 import { kvdChatStory, type Story } from '../../src/stories/lists/story-model.ts'
 import { installStoryArchive, kvdChatStoryOpenArchive } from '../../src/stories/viewer/story-archive.ts'
-import { now, site, startPage } from './fixtures.ts'
+import { breakDatabases, now, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
+import { expectFailures } from './setup.ts'
 import { forgetDeviceStories, showPixels, signIn, storyOf } from './story-fixtures.ts'
 import { picture, videoFile } from './story-media.ts'
 
@@ -86,7 +87,19 @@ test('one side is enough, and without any the archive says that it can’t be lo
     0,
   ])
   archive().querySelector('button')!.click()
+  await vi.waitFor(() => expect(kvdChatStory.archive).toBeNull())
 
+  // What the device has may be all there is.
+  expectFailures()
+  site.answer('story_archive', { ok: true, stories: [] })
+  const broken = breakDatabases()
+  kvdChatStoryOpenArchive()
+  await whenLoaded()
+  expect(status()).toBe('A történetarchívum nem tölthető be.')
+  broken.mend()
+  archive().querySelector('button')!.click()
+
+  site.answer('story_archive', { ok: false })
   await keep(2, await picture(9, 16, 'teal'))
   await vi.waitFor(() => expect(kvdChatStory.archive).toBeNull())
   kvdChatStoryOpenArchive()

@@ -20,8 +20,19 @@ import { archiveIsUpToDate } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveSyncConversationV741 } from '../../src/store/archive-sync.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../src/store/history-record.ts'
-import { group, loseNetwork, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import {
+  breakDatabases,
+  group,
+  loseNetwork,
+  message,
+  now,
+  sampleState,
+  site,
+  startPage,
+  type SentRequest,
+} from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
+import { expectFailures } from './setup.ts'
 
 /** The site's copy of the conversation, with the rules by which it answers loads. */
 const server = {
@@ -112,7 +123,7 @@ async function settled(): Promise<void> {
 
 const idsOf = (messages: readonly Message[]) => messages.map(({ id }) => Number(id))
 const shown = () => [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')].map((row) => Number(row.dataset.mid))
-const kept = async () => idsOf((await kvdQxArchiveReadPageV2(1)).rows)
+const kept = async () => idsOf((await kvdQxArchiveReadPageV2(1))!.rows)
 const loads = () => site.asked('messages').filter(({ query }) => query.get('content_sync'))
 
 /** Scrolls up until the first message is there. */
@@ -129,6 +140,21 @@ test('a conversation that the device has up to date asks nothing', async () => {
   await open()
   expect(shown()).toEqual(idsOf(server.messages))
   expect(loads()).toEqual([])
+})
+
+test('a conversation that the device can no longer read comes from the server, and is whole again afterwards', async () => {
+  expectFailures()
+  server.add(100)
+  await open()
+  const broken = breakDatabases()
+  await open()
+  expect(shown()).toEqual(idsOf(server.messages).slice(-shown().length))
+  expect(loads()).toHaveLength(1)
+  server.add(10)
+  broken.mend()
+  await open()
+  await readToBeginning()
+  expect(shown()).toEqual(idsOf(server.messages))
 })
 
 test('after an absence only what is new comes, however much it is', async () => {
@@ -224,6 +250,20 @@ describe('the copy of a conversation', () => {
     expect(await kvdQxArchiveSyncConversationV741(1)).toBe(true)
     expect(plain()).toEqual(['-700'])
     expect((await kept()).at(-1)).toBe(705)
+  })
+
+  test('does not begin anew when the device cannot say how much it has', async () => {
+    expectFailures()
+    server.add(50)
+    await kvdQxArchiveSyncConversationV741(1)
+    server.add(1)
+    chat.state!.conversations[0]!.last = server.messages.at(-1)!
+    site.requests = []
+    const broken = breakDatabases()
+    expect(await kvdQxArchiveSyncConversationV741(1)).toBe(false)
+    broken.mend()
+    await kvdQxArchiveSyncConversationV741(1)
+    expect(plain()).toEqual(['-50'])
   })
 
   test('ends after some thousand messages, and then costs only what is new', async () => {

@@ -68,7 +68,7 @@ test('what the full store refused is written when the page goes', async () => {
   expect(storedKeys()).toEqual([])
   kvdQxFlushHistoryCacheV1()
   expect([...journal().keys()]).toEqual([1, 2])
-  expect((await kvdQxArchiveReadPageV2(1)).rows).toHaveLength(2)
+  expect((await kvdQxArchiveReadPageV2(1))!.rows).toHaveLength(2)
   expect(storedKeys()).toEqual([])
 })
 
@@ -76,7 +76,7 @@ test('a broken journal is no journal', async () => {
   const key = `${kvdQxHistoryJournalPrefixV1}${encodeURIComponent(me())}:1`
   for (const text of ['{', '{"v":1,"owner":"Bence","cid":1,"entries":[{"token":"a","message":{"id":1}}]}', 'null']) {
     localStorage.setItem(key, text)
-    expect((await kvdQxArchiveReadPageV2(1)).rows).toEqual([])
+    expect((await kvdQxArchiveReadPageV2(1))!.rows).toEqual([])
     expect(storedKeys()).toEqual([])
   }
 })

@@ -15,16 +15,19 @@ const numbered = (from: number, to: number): string[] =>
 
 const strip = ({ page }: Member) => page.locator('#kvdQxNetStrip')
 
-/** Scrolls up to the first message. What is on screen in between must be whole and in order. */
-async function scrollBack(member: Member, texts: string[]): Promise<void> {
+/** Scrolls to the first message or the last one. What is on screen in between must be whole and in order. */
+async function scrollTo(text: string, member: Member, texts: string[]): Promise<void> {
   await member.page.locator('#kvdPelorixLog').hover()
-  for (let start = -1; start !== 0;) {
-    await member.page.mouse.wheel(0, -600)
-    const read = await member.reads()
-    start = texts.indexOf(read[0]!)
+  const step = text === texts[0] ? -600 : 600
+  for (let read: string[] = []; ![read[0], read.at(-1)].includes(text);) {
+    await member.page.mouse.wheel(0, step)
+    read = await member.reads()
+    const start = texts.indexOf(read[0]!)
     expect(read).toEqual(texts.slice(start, start + read.length))
   }
 }
+
+const scrollBack = (member: Member, texts: string[]) => scrollTo(texts[0]!, member, texts)
 
 test('without a network the page starts as it was left, and is current once it is back', async () => {
   const texts = numbered(1, 60)
@@ -202,6 +205,37 @@ function fillStorage(): void {
     }
   }
 }
+
+/** In the page: the connections of before are lost, as on an iPhone after a while in a pocket. */
+function loseConnections(): void {
+  const { transaction } = IDBDatabase.prototype
+  const { open } = IDBFactory.prototype
+  const fresh = new WeakSet<IDBDatabase>()
+  IDBFactory.prototype.open = function (...by) {
+    const request = open.apply(this, by)
+    request.addEventListener('success', () => fresh.add(request.result))
+    return request
+  }
+  IDBDatabase.prototype.transaction = function (...by) {
+    if (fresh.has(this)) return transaction.apply(this, by)
+    throw new DOMException('Connection to Indexed Database server lost', 'UnknownError')
+  }
+}
+
+test('who reads on after the device was put away misses nothing', async () => {
+  const texts = numbered(1, 450)
+  await newGroup(bence, 'Regény', ...texts)
+  const reka = await arrive('Réka', 'desktop')
+  await reka.openConversation('Regény')
+  await reka.message('450. üzenet').waitFor()
+  await scrollBack(reka, texts)
+  await reka.page.evaluate(loseConnections)
+  await scrollTo('450. üzenet', reka, texts)
+  await reka.page.evaluate(loseConnections)
+  await reka.page.reload()
+  await reka.message('450. üzenet').waitFor()
+  await scrollBack(reka, texts)
+})
 
 const brokenDatabases = {
   'refuses to open': () => {

@@ -80,9 +80,9 @@ export function kvdQxThreadHistoryScopeV1(conversation: number): HistoryScope {
 export const kvdQxThreadHistoryOwnsV1 = (scope: HistoryScope): boolean => scope.isCurrent()
 
 /** Takes the position over from the archive, whose rows have just been painted. */
-export function kvdQxRestoreHistoryPositionV1(scope: HistoryScope, record: ThreadRecord | undefined): void {
-  const key = kvdQxThreadHistoryKeyV1(record?.contentChangeKey)
-  if (!record?.contentVerified || !key || !kvdQxThreadHistoryOwnsV1(scope) || scope.owner !== record.owner) return
+export function kvdQxRestoreHistoryPositionV1(scope: HistoryScope, record: ThreadRecord): void {
+  const key = kvdQxThreadHistoryKeyV1(record.contentChangeKey)
+  if (!record.contentVerified || !key || !kvdQxThreadHistoryOwnsV1(scope) || scope.owner !== record.owner) return
   const lastId = num(record.stateLastId)
   if (key.cutoff !== clearCutoff(scope.cid) || lastId > chat.lastId) return
   verified.kvdQxHistoryPositionV1 = {

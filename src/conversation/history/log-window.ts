@@ -4,6 +4,7 @@
  * them: those above as any older message does (older-rows.ts), those below from here.
  */
 import { chat } from '../../core/chat.ts'
+import { wait } from '../../core/clock.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
@@ -21,7 +22,6 @@ import { followLogScroll } from '../../message-view/log/member-scroll.ts'
 import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
-import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../../store/archive.ts'
 import { flushMessageCache, qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../opening/local-paint.ts'
@@ -32,6 +32,7 @@ import {
   kvdQxThreadHistoryScopeV1,
   type HistoryScope,
 } from './confirmed-position.ts'
+import { readNewerPage, readNewestPage } from './newer-page-source.ts'
 import { olderHistory, olderRowsHaveGone } from './older-history.ts'
 import { followOlderHistory } from './older-rows.ts'
 
@@ -43,8 +44,9 @@ const fetchPx = 2000
 /** Few at a time, since they come while the member scrolls. */
 const pageSize = 16
 const newestRows = 96
+const tryAgainMs = 1000
 
-/** The rows run on up to this message; what follows it is in the archive, except for what has come since. */
+/** The rows run on up to this message; what follows it has to be read, except for what has come since. */
 let end: { scope: HistoryScope; last: number } | undefined
 let isFetching = false
 
@@ -135,13 +137,19 @@ function pxToEnd(last: number): number {
   return Math.floor((row?.getBoundingClientRect().bottom ?? 0) - log.getBoundingClientRect().bottom)
 }
 
+/** Neither the device nor the server could say what is missing. */
+const tryAgain = (): Promise<boolean> => wait(tryAgainMs).then(() => true)
+
 async function addNext(scope: HistoryScope, last: number): Promise<boolean> {
-  const messages = await readArchiveAfter(scope.cid, last, pageSize)
+  const messages = await readNewerPage(scope.cid, last, pageSize)
   if (!kvdQxThreadHistoryOwnsV1(scope)) return false
+  if (!messages) return tryAgain()
   const missing = messages.filter(({ id }) => !chat.msgStore.has(String(id)))
   kvdQxApplyLocalMessageDiffV800(scope.cid, missing, true)
   joinRuns()
-  if (messages.length === pageSize) end = { scope, last: num(messages.at(-1)!.id) }
+  const reached = num(messages.at(-1)?.id)
+  const newest = kvdQxThreadHistoryPositionV1(scope.cid)?.lastId ?? Infinity
+  if (reached && reached < newest) end = { scope, last: reached }
   else reachNewest(scope)
   return true
 }
@@ -154,8 +162,9 @@ function reachNewest({ cid }: HistoryScope): void {
 }
 
 async function showNewest(scope: HistoryScope, last: number): Promise<boolean> {
-  const { rows: newest } = await kvdQxArchiveReadPageV2(scope.cid, 0, newestRows)
+  const newest = await readNewestPage(scope.cid, newestRows)
   if (!kvdQxThreadHistoryOwnsV1(scope)) return false
+  if (!newest) return tryAgain()
   end = undefined
   olderRowsHaveGone()
   release(kvdQxMessageRowsInRootRoot(page.log).filter((row) => kvdQxRowOrderIdV734(row) <= last))

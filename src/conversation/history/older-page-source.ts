@@ -46,12 +46,12 @@ async function readPage(
   const isOurs = () => kvdQxThreadHistoryOwnsV1(scope) && kvdQxThreadHistoryPositionV1(conversation) === position
   const kept = await kvdQxArchiveGetBeforePageV742(conversation, before, limit)
   if (!isOurs()) return undefined
-  if (serverIsAway()) return kept.filter(({ id }) => num(id) >= num(position?.privacyFloor))
+  if (serverIsAway()) return kept?.filter(({ id }) => num(id) >= num(position?.privacyFloor))
   if (!position) return undefined
 
   const floor = trustedFloor(position)
-  const trusted = kept.filter(({ id }) => num(id) >= floor)
-  if (trusted.length || floor <= position.cutoff + 1) return trusted
+  const trusted = kept?.filter(({ id }) => num(id) >= floor)
+  if (trusted?.length || (trusted && floor <= position.cutoff + 1)) return trusted
   const answer = await kvdQxArchiveFetchPageV741(conversation, { before, limit })
   if (!answer.ok || !isOurs()) return undefined
   if (kvdQxThreadHistoryVersionV1(answer) !== position.key) return 'changed'
@@ -74,5 +74,5 @@ async function readPage(
 }
 
 /** What can't be confirmed now is shown as the device has it. */
-const serverIsAway = (): boolean =>
+export const serverIsAway = (): boolean =>
   !qxCanPoll() || kvdQxIsDefinitelyOfflineV537() || kvdQxPrivateConnectionPending(chat.currentConv)

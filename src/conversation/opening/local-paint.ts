@@ -59,7 +59,7 @@ const mayPaint = (conversation: number): boolean =>
 /** What the device has is older than what came meanwhile, for example with an event. */
 const serverHasAnswered = (conversation: number): boolean => kvdQxThreadHistoryPositionV1(conversation) !== undefined
 
-function readNewest(conversation: number): Promise<ArchivePage> {
+function readNewest(conversation: number): Promise<ArchivePage | undefined> {
   const count = firstRowCount()
   const cached = qxReadMsgCache(conversation)
   const probablyFrom = cached.length ? num(cached.at(-count)?.id) || 1 : 0
@@ -76,7 +76,7 @@ export function readAhead(conversation: number): void {
 }
 
 /** What has changed since it was read, the server's answer says. */
-async function newestPage(conversation: number): Promise<ArchivePage> {
+async function newestPage(conversation: number): Promise<ArchivePage | undefined> {
   const wanted = ahead?.conversation === conversation && sinceMs(ahead.since) < longestTapMs ? ahead : undefined
   ahead = undefined
   return (await wanted?.page) ?? readNewest(conversation)
@@ -127,9 +127,11 @@ export async function takeArchivePosition(conversation: number, version: string)
 export async function kvdQxRestoreConversationFromArchiveV800(conversation: number): Promise<boolean> {
   if (!mayPaint(conversation)) return false
   const scope = kvdQxThreadHistoryScopeV1(conversation)
-  const { rows, meta } = await newestPage(conversation)
+  const kept = await newestPage(conversation)
   if (!kvdQxThreadHistoryOwnsV1(scope) || !mayPaint(conversation) || serverHasAnswered(conversation)) return false
-  if (!kvdQxSameHistoryVisibilityV1(meta?.contentChangeKey, kvdQxThreadHistoryVersionV1(chat.currentConv))) return false
+  const version = kvdQxThreadHistoryVersionV1(chat.currentConv)
+  if (!kept || !kvdQxSameHistoryVisibilityV1(kept.meta.contentChangeKey, version)) return false
+  const { rows, meta } = kept
   const floor = oldestShown(meta)
   const shown = rows.filter(({ id }) => num(id) >= floor)
   if (!paint(conversation, withStatuses(conversation, shown))) return false
@@ -155,9 +157,9 @@ function withStatuses(conversation: number, messages: readonly Message[]): Messa
  * Below what the server has confirmed there may be a hole, which a member with a network need not see: what lies there
  * comes when they scroll up.
  */
-function oldestShown(record: ThreadRecord | undefined): number {
-  const confirmed = kvdQxIsDefinitelyOfflineV537() ? 0 : num(record?.trustedHistoryFloor)
-  return Math.max(confirmed, num(record?.historyPrivacyFloor))
+function oldestShown(record: ThreadRecord): number {
+  const confirmed = kvdQxIsDefinitelyOfflineV537() ? 0 : num(record.trustedHistoryFloor)
+  return Math.max(confirmed, num(record.historyPrivacyFloor))
 }
 
 /** The same from the small cache, which answers at once. */

@@ -121,7 +121,7 @@ async function kvdChatStoryLoadArchive(archive: OpenArchive): Promise<void> {
   if (!archive.items.length) patchList(grid, [])
 }
 
-/** Newest first; undefined when nobody has answered with any. */
+/** Newest first; undefined when there are none of those who have answered, and somebody has not. */
 async function findStories(owner: string, server: boolean): Promise<Story[] | undefined> {
   const [kept, answer] = await Promise.all([
     guardAsync(() => kvdChatStoryTransaction('archive', owner)),
@@ -130,8 +130,9 @@ async function findStories(owner: string, server: boolean): Promise<Story[] | un
   if (!answer) return kept
   const { ok, stories } = answer
   const shared = ok && Array.isArray(stories) ? stories.filter(kvdChatStoryServerItem) : undefined
-  if (!shared && !kept?.length) return undefined
-  return [...(kept ?? []), ...(shared ?? [])].sort((one, other) => kvdChatStoryTime(other) - kvdChatStoryTime(one))
+  const found = [...(kept ?? []), ...(shared ?? [])]
+  if (!found.length && !(kept && shared)) return undefined
+  return found.sort((one, other) => kvdChatStoryTime(other) - kvdChatStoryTime(one))
 }
 
 function kvdChatStoryRenderArchive({ items, grid, status, urls, observer }: OpenArchive): void {

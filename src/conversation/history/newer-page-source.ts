@@ -1,0 +1,49 @@
+/**
+ * Where the messages come from that the log has let go of below the view: the archive, as long as it has them without a
+ * hole, else the server.
+ */
+import type { Message } from '../../core/records.ts'
+import { num } from '../../core/text.ts'
+import { kvdQxArchivePutManyV741, trustedFloor } from '../../store/archive-put.ts'
+import { kvdQxArchiveFetchPageV741, messagesOf, type PageWish } from '../../store/archive-sync.ts'
+import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../../store/archive.ts'
+import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
+import { kvdQxThreadHistoryPositionV1 } from './confirmed-position.ts'
+import { serverIsAway } from './older-page-source.ts'
+
+/** The messages just after one; an empty page when there are none, undefined when nobody can tell now. */
+export async function readNewerPage(
+  conversation: number,
+  after: number,
+  limit: number,
+): Promise<Message[] | undefined> {
+  const kept = await readArchiveAfter(conversation, after, limit)
+  if (serverIsAway()) return kept
+  const floor = floorOf(conversation)
+  // What was confirmed last may lie beyond all that was kept before.
+  const joined = kept?.filter(({ id }) => after >= floor || num(id) < floor)
+  return joined?.length ? joined : askServer(conversation, { after, limit })
+}
+
+/** The same for the newest ones. The log shows some of them, so a device that has none has lost them. */
+export async function readNewestPage(conversation: number, limit: number): Promise<Message[] | undefined> {
+  const isAway = serverIsAway()
+  const floor = isAway ? 0 : floorOf(conversation)
+  const page = await kvdQxArchiveReadPageV2(conversation, 0, limit)
+  const joined = page?.rows.filter(({ id }) => num(id) >= floor)
+  if (joined?.length) return joined
+  return isAway ? undefined : askServer(conversation, { limit })
+}
+
+function floorOf(conversation: number): number {
+  const position = kvdQxThreadHistoryPositionV1(conversation)
+  return position ? trustedFloor(position) : 0
+}
+
+async function askServer(conversation: number, wish: PageWish): Promise<Message[] | undefined> {
+  const answer = await kvdQxArchiveFetchPageV741(conversation, wish)
+  if (!answer.ok) return undefined
+  const messages = messagesOf(answer)
+  void kvdQxArchivePutManyV741(conversation, messages, { sourceKey: kvdQxThreadHistoryVersionV1(answer) })
+  return messages
+}
