@@ -389,6 +389,29 @@ describe('a long log', () => {
   })
 })
 
+test.each([
+  ['an edit', some(501, 900), 'm:10:c:0'],
+  ['many new messages', some(1401, 1800), 'm:909:c:0'],
+])('who reads far up stays there after %s, and reads on without a hole', async (_what, messages, key) => {
+  installLogWindow()
+  await begin(some(1, 900), some(1, 900))
+  page.log.scrollTop = 1000
+  noteScroll()
+  const row = page.log.querySelector('[data-mid="22"]')!
+  const { top } = row.getBoundingClientRect()
+  const lastId = Number(messages.at(-1)!.id)
+  const newest = { content_mode: 'reconcile', content_change_key: key, content_last_message_id: lastId }
+  site.answer('messages', (request) =>
+    request.query.has('archive_sync')
+      ? serveUpTo(lastId)(request)
+      : { ok: true, messages, has_more_before: 1, ...newest },
+  )
+  await loadFromSite(false, true)
+  expect(Math.abs(row.getBoundingClientRect().top - top)).toBeLessThan(1)
+  const read = await readDown()
+  expect(read).toEqual(some(read[0]!, lastId).map(({ id }) => id))
+})
+
 test('several sends of a moment make one load from the earliest on', async () => {
   kvdQxSchedulePostSendCatchupV832(2, 3)
   kvdQxSchedulePostSendCatchupV832(1, 20)

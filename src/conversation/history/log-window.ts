@@ -20,7 +20,7 @@ import {
 } from '../../message-view/log/log-scroll.ts'
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
 import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view/rows/row-lookup.ts'
-import { kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
+import { confirmedRows, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import { flushMessageCache, qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
 import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
@@ -97,6 +97,19 @@ export function trimLog(): void {
   kvdQxSyncDateSeparatorsV1(log, false)
   if (wasAtEnd) scrollToEnd()
   else scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().bottom - places[first]!.bottom)
+}
+
+/**
+ * Rows that are to go stay under the eyes of whoever reads there: what follows them is looked at again as they read on.
+ * Answers whether it is so.
+ */
+export function keepForReader(rows: readonly MessageRow[]): boolean {
+  const { log } = page
+  const last = rows.at(-1)
+  if (!last || isAtEnd() || last.getBoundingClientRect().bottom <= log.getBoundingClientRect().top) return false
+  end = { scope: kvdQxThreadHistoryScopeV1(chat.current), last: kvdQxRowOrderIdV734(confirmedRows().at(-1)) }
+  void continueLog()
+  return true
 }
 
 function release(rows: readonly MessageRow[]): void {

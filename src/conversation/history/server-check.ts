@@ -27,7 +27,7 @@ import {
   verified,
   type HistoryScope,
 } from './confirmed-position.ts'
-import { cacheNewest, endsEarly, trimLog } from './log-window.ts'
+import { cacheNewest, endsEarly, keepForReader, trimLog } from './log-window.ts'
 import { olderRowsHaveGone } from './older-history.ts'
 import { kvdQxFillShortThreadHistoryV1 } from './older-rows.ts'
 
@@ -91,6 +91,7 @@ export function kvdQxExpireUnverifiedRowsV1({ position }: HistoryRequest, answer
     if (isJudged && !answer.has_more_after) from = first
   } else if (answer.has_more_before) from = Math.min(first, floor)
   const expired = rows.filter((row) => kvdQxRowOrderIdV734(row) < from)
+  if (keepForReader(expired)) return
   for (const row of expired) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
   if (expired.length) olderRowsHaveGone()
 }
