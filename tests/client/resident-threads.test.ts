@@ -268,6 +268,21 @@ describe('a small cache that the site has confirmed', () => {
     expect([paintNewestAtHand(1), shown()]).toEqual(['m:8:c:0', [1, 2, 3, 4, 5, 6]])
   })
 
+  test('never brings back what was taken back between two states', () => {
+    const last = (id: number, revision: number) =>
+      noteNews([{ ...chat.state!.conversations[0]!, content_change_key: `m:${revision}:c:0`, last: message(id) }])
+    // 6 has come and gone again before the copy was made; then came 7, of which no state tells, and 8.
+    last(6, 7)
+    kvdQxRememberMsgMemory(1, some(1, 5), { ...held(), key: 'm:8:c:0' })
+    last(8, 10)
+    chat.state!.conversations[0]!.content_change_key = 'm:10:c:0'
+    open(1)
+    expect([paintNewestAtHand(1), shown()]).toEqual(['', []])
+    kvdQxRememberMsgMemory(1, [...some(1, 5), message(7)], { ...held(), key: 'm:9:c:0', lastId: 7 })
+    paintNewestAtHand(1)
+    expect(shown()).toEqual([1, 2, 3, 4, 5, 7, 8])
+  })
+
   test('of an earlier release is not believed: a failed read had left holes there', async () => {
     await kvdQxArchivePutManyV741(1, some(1, 20), { position: position({ lastId: 20 }), now: true })
     const messages = [...some(1, 5), ...some(16, 20)]
