@@ -18,6 +18,7 @@ import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/l
 import { openings } from '../../src/conversation/opening/opening.ts'
 import { kvdQxResidentCaptureThreadV738 } from '../../src/conversation/opening/resident-threads.ts'
 import { chat, me } from '../../src/core/chat.ts'
+import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { noteLastWords } from '../../src/home/last-words.ts'
@@ -219,6 +220,35 @@ describe('inside the phone app', () => {
     await begin(some(90, 150), some(140, 150), { floor: 90 })
     expect(await kvdQxAndroidLoadOlderOnDemandV820(1, 60)).toBeGreaterThan(80)
     expect(shown()[0]).toBeLessThanOrEqual(60)
+  })
+
+  test('a short log waits for what the archive has confirmed, and asks nobody else', async () => {
+    await begin(some(1, 150), some(143, 150))
+    const position = verified.kvdQxHistoryPositionV1
+    verified.kvdQxHistoryPositionV1 = undefined
+    verified.inquiry = wait(300).then(() => void (verified.kvdQxHistoryPositionV1 = position))
+    kvdQxAndroidEnsureHistoryScrollableV833(1, 0)
+    await vi.waitFor(() => expect(shown().length).toBeGreaterThan(30))
+    expect(site.requests).toEqual([])
+  })
+
+  test('a log that stayed short on a weak line grows once the server has answered', async () => {
+    await begin(some(100, 150), some(143, 150), { floor: 143 })
+    verified.kvdQxHistoryPositionV1 = undefined
+    let fail = (_failure: Error): void => {}
+    site.answer('messages', () => new Promise<Error>((_answer, reject) => (fail = reject)))
+    kvdQxAndroidEnsureHistoryScrollableV833(1, 0)
+    await vi.waitFor(() => expect(site.requests).toHaveLength(1))
+    const failOlder = fail
+    const newest = { content_mode: 'snapshot', content_floor: 143, content_last_message_id: 150 }
+    site.answer('messages', (request) =>
+      request.query.has('before')
+        ? servePages(request)
+        : { ok: true, messages: some(143, 150), has_more_before: 1, content_change_key: version, ...newest },
+    )
+    await loadFromSite(false, true)
+    failOlder(new Error('no network'))
+    await vi.waitFor(() => expect(shown().length).toBeGreaterThan(30))
   })
 
   test('a first page that only began to appear is asked for again', async () => {

@@ -26,7 +26,7 @@ interface OpeningPage {
 export const verified = {
   kvdQxHistoryPositionV1: undefined as HistoryPosition | undefined,
   kvdQxHistoryOpeningPageV1: undefined as OpeningPage | undefined,
-  /** The archive is being asked for the position. The first load waits for it, nothing else does. */
+  /** The archive is being asked for the position. The first load and older pages wait for it, nothing else does. */
   inquiry: undefined as Promise<void> | undefined,
 }
 

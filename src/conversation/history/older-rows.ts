@@ -38,6 +38,7 @@ import {
   kvdQxThreadHistoryOwnsV1,
   kvdQxThreadHistoryPositionV1,
   kvdQxThreadHistoryScopeV1,
+  verified,
   type HistoryScope,
 } from './confirmed-position.ts'
 import { noteBeginning, olderHistory, whileReadingOlder } from './older-history.ts'
@@ -81,6 +82,8 @@ export async function kvdQxArchiveHydrateCurrentThreadV741(conversation: number,
 }
 
 async function readPage(scope: HistoryScope): Promise<number> {
+  // Until the archive has said how far it is confirmed, only the server could give older messages, and a weak line none.
+  if (verified.inquiry) await verified.inquiry
   const before = kvdQxOldestVisibleMessageId()
   if (before <= 1) {
     noteBeginning(true)

@@ -36,6 +36,7 @@ const KVD_QXCHAT_ANDROID_LIVE_DOM_CAP_V832 = 36
 const passesToTarget = 4
 const atTopPx = 96
 const refillMs = 70
+const lookAgainMs = 500
 const shortestPruneMs = 80
 const nearEndPx = 320
 
@@ -96,7 +97,9 @@ export function kvdQxAndroidEnsureHistoryScrollableV833(conversation: number, de
 }
 
 async function fill(scope: HistoryScope, pages: number): Promise<void> {
-  if (isLoading || !wantsFill(scope)) return
+  if (!wantsFill(scope)) return
+  // A page that is on its way may never come.
+  if (isLoading) return void kvdQxAndroidEnsureHistoryScrollableV833(scope.cid, lookAgainMs, pages)
   const added = await kvdQxAndroidLoadOlderOnDemandV820(scope.cid)
   if (added && wantsFill(scope)) kvdQxAndroidEnsureHistoryScrollableV833(scope.cid, refillMs, pages - 1)
 }

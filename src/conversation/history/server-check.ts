@@ -30,6 +30,7 @@ import {
 import { cacheNewest, endsEarly, keepForReader, trimLog } from './log-window.ts'
 import { olderRowsHaveGone } from './older-history.ts'
 import { kvdQxFillShortThreadHistoryV1 } from './older-rows.ts'
+import { kvdQxAndroidEnsureHistoryScrollableV833 } from './phone-app-log.ts'
 
 export interface HistoryRequest {
   /** The id to load after. */
@@ -200,6 +201,8 @@ async function keep(
 ): Promise<void> {
   await kvdQxArchivePutManyV741(scope.cid, applied, save)
   if (full && save.position && answer.has_more_before) kvdQxFillShortThreadHistoryV1(scope)
+  // Older messages may have been asked for in vain, before the archive could answer for them.
+  if (save.position && kvdQxThreadHistoryOwnsV1(scope)) kvdQxAndroidEnsureHistoryScrollableV833(scope.cid, 0)
   // Whoever follows a lively conversation for hours never scrolls.
   if (kvdQxThreadHistoryOwnsV1(scope) && isAtEnd() && !kvdQxNativeScrollingV733()) trimLog()
 }
