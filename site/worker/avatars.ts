@@ -11,7 +11,7 @@ export const isAvatar = ({ origin, pathname }: URL): boolean =>
   origin === worker.location.origin && pathname.startsWith(`${home().pathname}pelorix_avatars/`)
 
 export async function answerAvatar(event: RequestEvent): Promise<Response> {
-  const kept = await caches.match(event.request, { cacheName, ignoreVary: true })
+  const kept = await guardAsync(() => caches.match(event.request, { cacheName, ignoreVary: true }))
   if (kept) return kept
   const answer = await fetch(event.request)
   if (answer.status === 200) event.waitUntil(guardAsync(() => keep(event.request.url, answer.clone())))

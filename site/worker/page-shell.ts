@@ -34,7 +34,7 @@ export async function answerChatPage(event: RequestEvent): Promise<Response> {
   event.waitUntil(guardAsync(() => network.then((page) => learnFrom(page, isNewest), noNetwork)))
   const answer = await inTime(network)
   if (answer && answer.status < 500) return answer
-  return (await caches.match(shellAddress())) ?? network
+  return (await guardAsync(() => caches.match(shellAddress()))) ?? network
 }
 
 function inTime(network: Promise<Response>): Promise<Response | undefined> {

@@ -16,10 +16,10 @@ export function releaseCacheOf({ origin, pathname, searchParams }: URL): string 
   return prefix + release + (searchParams.get('client') === 'android' ? '-android' : '')
 }
 
-/** A client file never changes under its address: the copy answers at once. */
+/** A client file never changes under its address: the copy answers at once. One that can't be read comes from the site. */
 export async function answerClientFile(event: RequestEvent, cacheName: string): Promise<Response> {
   const { request } = event
-  const kept = await caches.match(request, { cacheName, ignoreVary: true })
+  const kept = await guardAsync(() => caches.match(request, { cacheName, ignoreVary: true }))
   if (kept) return kept
   const answer = await fetch(request)
   if (answer.status === 200) {

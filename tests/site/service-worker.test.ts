@@ -65,6 +65,16 @@ test('one visit is enough to open the chat without a network, with the pictures 
   await site.restart()
 })
 
+test('what the device has and can not read comes from the site', async () => {
+  await openChat()
+  await until(chatPageStored)
+  await context.serviceWorkers()[0]!.evaluate(() => {
+    CacheStorage.prototype.match = () => Promise.reject(new DOMException('Unexpected internal error', 'UnknownError'))
+  })
+  await page.reload()
+  expect(await page.evaluate(() => 'KVDPelorixConversationClear' in window)).toBe(true)
+})
+
 test('calls of the interface do not wait for a sleeping worker', async () => {
   await openChat()
   await until(chatPageStored)
