@@ -75,7 +75,7 @@ async function kvdQxArchiveDrainV741(): Promise<void> {
 
 const idle = (ms: number): Promise<void> => new Promise((done) => whenIdle(done, Math.max(120, ms), ms))
 
-export interface PageWish {
+interface PageWish {
   /** The page just before this message, or the one just after it; the newest without either. */
   before?: number
   after?: number

@@ -24,7 +24,7 @@ import type { Message } from '../../src/core/records.ts'
 import { noteLastWords } from '../../src/home/last-words.ts'
 import { forceLogBottom, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log/log-scroll.ts'
 import { installLogScroll } from '../../src/message-view/log/member-scroll.ts'
-import type { MessageRow } from '../../src/message-view/rows/row-lookup.ts'
+import { rowsOnScreen, type MessageRow } from '../../src/message-view/rows/row-lookup.ts'
 import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
@@ -83,23 +83,22 @@ const serveUpTo =
     return { ok: true, messages, has_more_before: first > 1 ? 1 : 0, content_change_key: version }
   }
 
-const scrolledTo = async (top: number) => {
-  page.log.scrollTop = top
+const inView = () => rowsOnScreen().map((row) => Number(row.dataset.mid))
+
+/** The member scrolls down, not faster than a busy machine has the next rows. Answers what is in view then. */
+async function readOn(): Promise<number[]> {
+  const next = inView().at(-1)! + 10
+  await vi.waitFor(() => expect(!endsEarly() || shown().includes(next)).toBe(true))
+  logScroll.isByMember = true
+  page.log.scrollTop += 300
   await new Promise((drawn) => requestAnimationFrame(drawn))
+  return inView()
 }
 
 /** Answers what the member has seen on the way, from the top. */
 async function readDown(): Promise<number[]> {
   const read = new Set<number>()
-  logScroll.isByMember = true
-  while (endsEarly() || kvdQxLogBottomGap() > 0) {
-    await scrolledTo(page.log.scrollTop + 300)
-    const { top, bottom } = page.log.getBoundingClientRect()
-    for (const row of page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')) {
-      const place = row.getBoundingClientRect()
-      if (place.bottom > top && place.top < bottom) read.add(Number(row.dataset.mid))
-    }
-  }
+  while (endsEarly() || kvdQxLogBottomGap() > 0) for (const id of await readOn()) read.add(id)
   return [...read]
 }
 
@@ -210,7 +209,7 @@ describe('inside the phone app', () => {
     await begin(some(1, 500), some(497, 500))
     page.log.style.height = '20000px'
     expect(kvdQxAndroidEnsureHistoryScrollableV833(1, 0)).toBe(true)
-    await vi.waitFor(() => expect(shown()).toHaveLength(4 + 4 * 32), 3000)
+    await vi.waitFor(() => expect(shown()).toHaveLength(4 + 4 * 32))
     await new Promise((done) => setTimeout(done, 200))
     expect(shown()).toHaveLength(4 + 4 * 32)
   })
@@ -302,18 +301,7 @@ describe('a long log', () => {
     expect(chat.msgStore.size).toBe(length)
     // Somebody writes meanwhile.
     kvdQxApplyLocalMessageDiffV800(1, [message(1001)])
-    const seen = new Set<number>()
-    logScroll.isByMember = true
-    while (!seen.has(1001)) {
-      await scrolledTo(page.log.scrollTop + 300)
-      const inView = document.elementFromPoint(50, 390)?.closest<HTMLElement>('.kvdPelorixMsg')
-      for (
-        let row = inView;
-        row && !seen.has(Number(row.dataset.mid));
-        row = row.previousElementSibling as HTMLElement
-      ) {
-        seen.add(Number(row.dataset.mid))
-      }
+    while (!(await readOn()).includes(1001)) {
       expect(shown()).toEqual([...shown()].sort((one, other) => one - other))
     }
     // Bence has written them all: none stands apart until the log rests, to shrink then.
@@ -351,8 +339,7 @@ describe('a long log', () => {
     await loadFromSite(false, false)
     expect(shown().slice(0, read.length)).toEqual(read)
     expect(Math.abs(topOfFirst() - before)).toBeLessThan(1)
-    logScroll.isByMember = true
-    while (endsEarly()) await scrolledTo(page.log.scrollTop + 300)
+    while (endsEarly()) await readOn()
     expect(shown()).toEqual(some(1, 1001).map(({ id }) => id))
     expect(loadMessages).toHaveBeenCalledWith(false, true)
   })

@@ -5,11 +5,14 @@
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxArchivePutManyV741, trustedFloor } from '../../store/archive-put.ts'
-import { kvdQxArchiveFetchPageV741, messagesOf, type PageWish } from '../../store/archive-sync.ts'
+import { kvdQxArchiveFetchPageV741, messagesOf } from '../../store/archive-sync.ts'
 import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../../store/archive.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
 import { kvdQxThreadHistoryPositionV1 } from './confirmed-position.ts'
 import { serverIsAway } from './older-page-source.ts'
+
+/** The server is asked less often than the archive. */
+const serverPage = 96
 
 /** The messages just after one; an empty page when there are none, undefined when nobody can tell now. */
 export async function readNewerPage(
@@ -22,7 +25,7 @@ export async function readNewerPage(
   const floor = floorOf(conversation)
   // What was confirmed last may lie beyond all that was kept before.
   const joined = kept?.filter(({ id }) => after >= floor || num(id) < floor)
-  return joined?.length ? joined : askServer(conversation, { after, limit })
+  return joined?.length ? joined : askServer(conversation, after)
 }
 
 /** The same for the newest ones. The log shows some of them, so a device that has none has lost them. */
@@ -32,7 +35,7 @@ export async function readNewestPage(conversation: number, limit: number): Promi
   const page = await kvdQxArchiveReadPageV2(conversation, 0, limit)
   const joined = page?.rows.filter(({ id }) => num(id) >= floor)
   if (joined?.length) return joined
-  return isAway ? undefined : askServer(conversation, { limit })
+  return isAway ? undefined : askServer(conversation)
 }
 
 function floorOf(conversation: number): number {
@@ -40,8 +43,8 @@ function floorOf(conversation: number): number {
   return position ? trustedFloor(position) : 0
 }
 
-async function askServer(conversation: number, wish: PageWish): Promise<Message[] | undefined> {
-  const answer = await kvdQxArchiveFetchPageV741(conversation, wish)
+async function askServer(conversation: number, after = 0): Promise<Message[] | undefined> {
+  const answer = await kvdQxArchiveFetchPageV741(conversation, { after, limit: serverPage })
   if (!answer.ok) return undefined
   const messages = messagesOf(answer)
   void kvdQxArchivePutManyV741(conversation, messages, { sourceKey: kvdQxThreadHistoryVersionV1(answer) })
