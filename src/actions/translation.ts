@@ -4,6 +4,7 @@ import { build, fill, html, trimmed } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { kvdQxScheduleBottomAfterRow, scrollRowIntoChat } from '../message-view/log/log-scroll.ts'
+import { bearable } from '../message-view/rows/bearable-text.ts'
 import type { MessageRow } from '../message-view/rows/row-lookup.ts'
 import { closeOverlay, messageOverlay } from './message-overlay.ts'
 
@@ -27,7 +28,7 @@ function showTranslationUnder(row: MessageRow, text: string | undefined): void {
   fill(
     box,
     html`<div class="kvdPelorixTranslationHead">Fordítás · HU</div>
-      <div class="kvdPelorixTranslationText">${text}</div>`,
+      <div class="kvdPelorixTranslationText">${bearable([text])}</div>`,
   )
   kvdQxScheduleBottomAfterRow(row, false)
   scrollRowIntoChat(row, 'nearest')

@@ -71,6 +71,9 @@ export const trimmed = (value: unknown): string => String(value ?? '').trim()
 export const visibleText = (text: string | null | undefined): string =>
   (text ?? '').replace(/[\u200b-\u200d\u2060\ufeff]/g, '').trim()
 
+/** For the end of a text that was cut: an emoji takes two units, and one alone would be a broken sign. */
+export const withoutHalfSign = (text: string): string => text.replace(/[\ud800-\udbff]$/, '')
+
 const sentenceSigns = '.,;:!?…)]}”»'
 /** Names of songs stand in their links as they are, and may end with any other sign. */
 const signsAfterName = '.,;)]}'

@@ -12,8 +12,9 @@ import { kvdQxIsMobileSendLike } from '../../core/device/device-platform.ts'
 import { forget, recall, remember } from '../../core/device/device-store.ts'
 import { kvdQxPrivateOtherKey } from '../../core/model/conversations.ts'
 import { nameKey, same } from '../../core/names.ts'
+import { withoutHalfSign } from '../../core/text.ts'
 import { refreshComposer } from './composer-size.ts'
-import { composerMaxLength, withoutHalfSign } from './incoming-text.ts'
+import { composerMaxLength } from './incoming-text.ts'
 import { composerInput, kvdQxMoveCaretToEnd } from './rich-input.ts'
 
 /** Phones write slowly while their keyboard works. */

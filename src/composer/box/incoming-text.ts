@@ -5,7 +5,7 @@
 import { kvdQxNativeAndroidRuntimeV800 } from '../../core/device/android-app.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { page } from '../../core/page.ts'
-import { esc, num } from '../../core/text.ts'
+import { esc, num, withoutHalfSign } from '../../core/text.ts'
 import { composerInput, fieldLike, kvdQxRichComposerPlainText, nodesOf, type ComposerInput } from './rich-input.ts'
 
 const defaultMaxLength = 1200
@@ -28,9 +28,6 @@ export const composerMaxLength = (): number => maxLengthOf(page.inp)
 
 const maxLengthOf = (element: HTMLElement | null): number =>
   Math.trunc(num(element?.dataset.maxlength)) || defaultMaxLength
-
-/** An emoji takes two units of text; one alone would be a broken sign. */
-export const withoutHalfSign = (text: string): string => text.replace(/[\ud800-\udbff]$/, '')
 
 /** The words of a clipboard, without their fonts and colours. */
 export const wordsOf = (clipboard: DataTransfer | null): string =>

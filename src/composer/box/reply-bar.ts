@@ -4,11 +4,10 @@ import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
 import { displayName, same } from '../../core/names.ts'
 import { $, page, pageGlobal } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
-import { num } from '../../core/text.ts'
+import { num, withoutHalfSign } from '../../core/text.ts'
 import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
 import { deletedWords, kvdQxMessageUiLabel } from '../../message-view/rows/message-label.ts'
 import { onTakenBack } from '../../message-view/rows/taken-back.ts'
-import { withoutHalfSign } from './incoming-text.ts'
 import { focusComposer, kvdQxComposerReallyFocusedV780, kvdQxReactionAndroidOwnerV793 } from './keyboard.ts'
 
 const restoredLength = 150

@@ -11,7 +11,7 @@ import {
 } from '../../core/model/message-kinds.ts'
 import { displayName, same } from '../../core/names.ts'
 import type { Conversation, Message } from '../../core/records.ts'
-import { html, trimmed, type Markup } from '../../core/text.ts'
+import { html, trimmed, withoutHalfSign, type Markup } from '../../core/text.ts'
 
 export function threadSubHtml(conversation: Conversation): Markup {
   kvdQxSilenceCallEndUnreadV131(conversation)
@@ -65,6 +65,9 @@ const kinds: readonly Kind[] = [
   { test: (message) => Boolean(message.file_url), own: 'fájlt küldtél', others: 'fájlt küldött' },
 ]
 
+/** More than a row has room for; browsers lay out also what they cut off. */
+const longestWords = 220
+
 /** What the last message was, as plain text. */
 export function threadSubtitle({ last }: Conversation): string {
   if (!last) return 'Még nincs üzenet'
@@ -72,6 +75,6 @@ export function threadSubtitle({ last }: Conversation): string {
   const gift = kvdQxGiftThreadSubtitle(last, own)
   if (gift) return gift
   const kind = kinds.find(({ test }) => test(last))
-  if (!kind) return own ? `Te: ${trimmed(last.body)}` : trimmed(last.body)
+  if (!kind) return (own ? 'Te: ' : '') + withoutHalfSign(trimmed(last.body).slice(0, longestWords))
   return own ? `Te ${kind.own}` : `${displayName(last.sender) || 'Valaki'} ${kind.others}`
 }

@@ -5,6 +5,7 @@
 import { siteSettings } from '../../core/site-settings.ts'
 import { trimmed, withoutSentenceSigns, type Markup } from '../../core/text.ts'
 import { decoded, webAddress } from '../../core/web-address.ts'
+import { bearable } from '../rows/bearable-text.ts'
 import { rowHtml } from '../rows/row-html.ts'
 
 const longestPath = 34
@@ -57,7 +58,7 @@ export function linkifyText(text: string | undefined): Markup {
     pieces.push(body.slice(at, index), inlineLink(kvdNormalizeWatchUrl(link)))
     at = index + link.length
   }
-  return rowHtml`${[...pieces, body.slice(at)]}`
+  return bearable([...pieces, body.slice(at)])
 }
 
 const inlineLink = (address: string): Markup =>

@@ -7,7 +7,7 @@ import { chat, me } from '../../core/chat.ts'
 import { displayName, same } from '../../core/names.ts'
 import { page } from '../../core/page.ts'
 import type { Message, QuotedMessage } from '../../core/records.ts'
-import { isRecord, noMarkup, num, type Markup } from '../../core/text.ts'
+import { isRecord, noMarkup, num, withoutHalfSign, type Markup } from '../../core/text.ts'
 import { replyQuoteReactionsHtml } from '../status/reaction-pills.ts'
 import { kvdQxMessageUiLabel } from './message-label.ts'
 import { rowHtml } from './row-html.ts'
@@ -38,11 +38,8 @@ export function replyInline(message: Message): Markup {
     </div>`
 }
 
-/** Never ends in the middle of an emoji. */
 const quotedText = (quoted: Message | QuotedMessage): string =>
-  kvdQxMessageUiLabel(quoted, 'média/fájl')
-    .slice(0, quoteLength)
-    .replace(/[\uD800-\uDBFF]$/, '')
+  withoutHalfSign(kvdQxMessageUiLabel(quoted, 'média/fájl').slice(0, quoteLength))
 
 /** As a sign, not as the blue emoji that iPhones make of it. */
 const arrow = '↩\uFE0E'

@@ -1,0 +1,69 @@
+/** Texts of ten thousand signs that browsers need seconds or hundreds of screens for, wherever members meet them. */
+import { beforeEach, expect, test } from 'vitest'
+import '../../src/styles.css'
+import '../../src/later.css'
+import { page } from '../../src/core/page.ts'
+import { num } from '../../src/core/text.ts'
+import { kvdQxBuildThreadButton } from '../../src/home/rows/thread-row.ts'
+import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
+import { speakNewMessages } from '../../src/message-view/rows/spoken-messages.ts'
+import { group, message, openFirstConversation, startPage } from './fixtures.ts'
+
+beforeEach(() => {
+  startPage()
+  openFirstConversation()
+})
+
+const full = (piece: string): string => piece.repeat(9990 / piece.length)
+
+const hostile = {
+  Burmese: full('က'),
+  'Burmese words': full('မြန်မာဘာသာစကား'),
+  Thai: full('ก'),
+  Lao: full('ພາສາລາວ'),
+  Khmer: full('ភាសាខ្មែរ'),
+  Arabic: full('ب'),
+  'two directions': full('aب1'),
+  'signs of direction': full('\u2067a\u2066b'),
+  accents: full(`a${'\u0301'.repeat(30)}`),
+  families: full('👨‍👩‍👧‍👦'),
+  'one endless emoji': full('👨\u200D'),
+}
+
+/** So long ten of them may take, also on a busy machine. */
+const patienceMs = 4000
+
+function timeOf(draw: () => void): number {
+  const start = performance.now()
+  draw()
+  void page.log.scrollHeight
+  return performance.now() - start
+}
+
+test.each(Object.entries(hostile))('%s without a blank', (_, body) => {
+  const messages = Array.from({ length: 10 }, (_, at) => message(at + 1, { body }))
+  expect(timeOf(() => addMessages(messages))).toBeLessThan(patienceMs)
+  const text = page.log.querySelector('.kvdPelorixText')!
+  expect(text.textContent).toBe(body)
+  // Where a line may end, a letter does.
+  const letters = (words: string) => Array.from(new Intl.Segmenter().segment(words), ({ segment }) => segment)
+  expect([...text.childNodes].flatMap((node) => letters(node.textContent!))).toEqual(letters(body))
+
+  expect(timeOf(() => speakNewMessages([...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')]))).toBeLessThan(
+    patienceMs,
+  )
+  const rows = messages.map((last) => kvdQxBuildThreadButton(group(num(last.id), ['Bence'], { last })))
+  expect(timeOf(() => page.log.replaceChildren(...rows))).toBeLessThan(patienceMs)
+})
+
+test('thousands of lines take a few screens, and are all there for whoever copies them', () => {
+  const gap = `a${'\n'.repeat(9900)}b`
+  const lines = full('a\n')
+  for (const body of [gap, lines]) {
+    const row = addMsg(message(1, { body }))
+    expect(row.offsetHeight).toBeLessThan(20 * innerHeight)
+    expect(row.dataset.body).toBe(body)
+  }
+  const list = 'kenyér\n'.repeat(170)
+  expect(addMsg(message(2, { body: list })).querySelector('.kvdPelorixText')!.textContent).toBe(list)
+})
