@@ -8,6 +8,7 @@ import { kvdQxPublicImageName } from '../core/model/message-kinds.ts'
 import { build, cssUrl, fill, html, num, type Markup } from '../core/text.ts'
 import { harmlessAddress, webAddress } from '../core/web-address.ts'
 import { forceLogBottom } from '../message-view/log/log-scroll.ts'
+import { filmTooLarge, letFilmGo, watchFilm } from '../message-view/media/films.ts'
 import { rowActions, type Media } from '../message-view/rows/row-actions.ts'
 import { onTakenBack } from '../message-view/rows/taken-back.ts'
 import { followSwipes } from './viewer-swipe.ts'
@@ -78,7 +79,10 @@ function background(item: Media | undefined): string {
 function renderMediaViewer2(items: readonly Media[], index: number): void {
   setMediaViewerPosition(items, index)
   kvdQxStopViewerVideos()
-  fill(part('Stage'), isFilm(items[index]) ? film(items[index]!) : picture(items[index]!))
+  const stage = part('Stage')
+  fill(stage, isFilm(items[index]) ? film(items[index]!) : picture(items[index]!))
+  const video = stage.querySelector('video')
+  if (video) watchFilm(video, () => fill(stage, html`<p role="alert">${filmTooLarge}</p>`))
 }
 
 const film = ({ file_url }: Media): Markup =>
@@ -116,13 +120,8 @@ function stepMediaViewer(offset: 1 | -1): void {
   if (items[index + offset]) renderMediaViewer2(items, index + offset)
 }
 
-/** Without this a film would go on loading, unseen. */
 function kvdQxStopViewerVideos(): void {
-  for (const video of part('Stage').querySelectorAll('video')) {
-    video.pause()
-    video.removeAttribute('src')
-    video.load()
-  }
+  for (const video of part('Stage').querySelectorAll('video')) letFilmGo(video)
 }
 
 function makeViewer(): HTMLElement {

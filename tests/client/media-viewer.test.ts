@@ -14,6 +14,7 @@ import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-gro
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { installRowGestures } from '../../src/message-view/rows/row-gestures.ts'
 import { message, sampleState, site, startPage } from './fixtures.ts'
+import { videoFile } from './story-media.ts'
 
 beforeEach(() => {
   startPage()
@@ -158,4 +159,17 @@ test('a film lets go of its file, and the log stands at its end afterwards', asy
   kvdQxConversationIntentBeginV753()
   expect([viewer().hidden, video.hasAttribute('src')]).toEqual([true, false])
   await vi.waitFor(() => expect(page.log.scrollTop).toBeCloseTo(end(), -1))
+})
+
+test('a film that no device can bear is taken away, and the member is told', async () => {
+  openMediaViewer([{ ...film, file_url: URL.createObjectURL(await videoFile(8200, 16)) }, file(2)])
+  const video = viewer().querySelector('video')!
+  await vi.waitFor(() =>
+    expect(viewer().querySelector('[role="alert"]')?.textContent).toBe(
+      'Ez a videó túl nagy felbontású, ezért nem játszható le.',
+    ),
+  )
+  expect([video.isConnected, video.hasAttribute('src')]).toEqual([false, false])
+  await userEvent.keyboard('{ArrowRight}')
+  expect(shown()).toBe('/2.jpg')
 })

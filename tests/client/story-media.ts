@@ -44,8 +44,8 @@ export function wavOf(sound: Float32Array, rate: number): Blob {
 }
 
 /** Some 0.8 seconds without sound. */
-export async function videoFile(): Promise<Blob> {
-  const canvas = surfaceOf(90, 160, '#00aa00')
+export async function videoFile(width = 90, height = 160): Promise<Blob> {
+  const canvas = surfaceOf(width, height, '#00aa00')
   const recorder = new MediaRecorder(canvas.captureStream(25), { mimeType: 'video/webm' })
   const chunks: Blob[] = []
   recorder.ondataavailable = ({ data }) => chunks.push(data)

@@ -224,6 +224,16 @@ test('a film that may not start by itself waits for its button, and is seen when
   await vi.waitFor(() => expect(site.asked('story_mark_viewed')).toHaveLength(1))
 })
 
+test('a film that no device can bear is taken away, and the member is told', () => {
+  const [film] = listStories({ id: 'b', kind: 'video' })
+  kvdChatStoryOpen(film)
+  const video = dialog().querySelector('video')!
+  vi.spyOn(video, 'videoWidth', 'get').mockReturnValue(12_288)
+  video.dispatchEvent(new Event('loadedmetadata'))
+  expect([video.hasAttribute('src'), button('Lejátszás').disabled]).toEqual([false, true])
+  expect(status()).toBe('Ez a videó túl nagy felbontású, ezért nem játszható le.')
+})
+
 test.each([
   ['the next story', 'b', 'c'],
   ['the one before the last', 'c', 'b'],

@@ -1,6 +1,7 @@
 /** Voice messages play one at a time, and fetch nothing before. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { closeMediaViewer2, installMediaViewer, openMediaViewer } from '../../src/actions/media-viewer.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
@@ -100,6 +101,20 @@ test('one card plays at a time', async () => {
   expect(one.play.ariaLabel).toBe('Lejátszás')
   await userEvent.click(two.play)
   await vi.waitFor(() => expect(two.audio.paused).toBe(true))
+})
+
+test('a film silences a voice message, and the other way round', async () => {
+  installMediaViewer()
+  const { audio, play } = voice()
+  await userEvent.click(play)
+  await vi.waitFor(() => expect(audio.paused).toBe(false))
+  const viewer = openMediaViewer([{ file_url: recording(30), file_mime: 'video/mp4' }])!
+  const film = viewer.querySelector('video')!
+  await vi.waitFor(() => expect([audio.paused, film.paused]).toEqual([true, false]))
+  // By the keys of a headset.
+  await audio.play()
+  await vi.waitFor(() => expect([audio.paused, film.paused]).toEqual([false, true]))
+  closeMediaViewer2()
 })
 
 test('a recording that does not load says so; a start that was taken back says nothing', async () => {

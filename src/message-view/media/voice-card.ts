@@ -29,11 +29,16 @@ interface VoiceCard {
 
 const cards = new WeakMap<HTMLElement, VoiceCard>()
 
-/** The recording that plays or is about to. */
+/** The recording that plays or is about to, or a film that is heard. */
 let active: HTMLMediaElement | undefined
 
 export function kvdQxPauseOtherAudio(spared?: HTMLMediaElement): void {
   if (active !== spared) active?.pause()
+}
+
+export function playAlone(media: HTMLMediaElement): void {
+  kvdQxPauseOtherAudio(media)
+  active = media
 }
 
 /** Makes a card playable, once. */
@@ -63,10 +68,7 @@ function followAudio(card: VoiceCard): void {
   on('durationchange')
   on('timeupdate')
   on('seeked')
-  on('play', () => {
-    kvdQxPauseOtherAudio(audio)
-    active = audio
-  })
+  on('play', () => playAlone(audio))
   on('playing', () => {
     card.isStarting = false
     showError(card, '')
@@ -123,11 +125,10 @@ async function start(card: VoiceCard): Promise<void> {
   const { audio } = card
   audio.preload = 'auto'
   if (!hasSource(card)) return
-  kvdQxPauseOtherAudio(audio)
+  playAlone(audio)
   if (audio.error) audio.load()
   const isNewest = card.starts.begin()
   card.isStarting = true
-  active = audio
   showError(card, '')
   try {
     await audio.play()

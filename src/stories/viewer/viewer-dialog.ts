@@ -7,6 +7,7 @@ import { guardAsync } from '../../core/guard.ts'
 import { doors } from '../../core/later.ts'
 import { same } from '../../core/names.ts'
 import { page, qxPageVisible, setText } from '../../core/page.ts'
+import { filmTooLarge, watchFilm } from '../../message-view/media/films.ts'
 import {
   isDeviceStory,
   kvdChatStory,
@@ -181,13 +182,15 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
     dialog.addEventListener('keydown', pressKey)
     dialog.addEventListener('cancel', cancel)
     dialog.addEventListener('close', (event) => event.target === dialog && end())
-    media.addEventListener(isFilm ? 'loadedmetadata' : 'load', showReady, { once: true })
-    media.addEventListener('error', () => {
+    const fail = (reason: string) => {
       playback.stop()
       // Taps still go there, but nobody needs the browser's sign for a broken picture.
       media.style.opacity = '0'
-      tell('A média nem jeleníthető meg.')
-    })
+      tell(reason)
+    }
+    if (media instanceof HTMLVideoElement) watchFilm(media, () => fail(filmTooLarge))
+    media.addEventListener(isFilm ? 'loadedmetadata' : 'load', showReady, { once: true })
+    media.addEventListener('error', () => fail('A média nem jeleníthető meg.'))
     const look = () => {
       if (isReady && !isFilm) reportView()
       sync()
