@@ -261,6 +261,19 @@ test('in a conversation the faces of its members open their stories', async () =
   expect(find('.kvdChatConversationAvatar')).toBeNull()
 })
 
+test('a cover that moves stands still on the home page', async () => {
+  const still = vi.spyOn(URL, 'createObjectURL')
+  const gif = await (await fetch('data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=')).blob()
+  await show([])
+  kvdChatStory.items = listOf(['a', 'Anna', { file: gif, createdAt: Date.now(), name: 'a.gif' }])
+  kvdChatStoryRefresh()
+  const cover = find('.kvdChatStoryThumbnail')
+  expect(getComputedStyle(cover).visibility).toBe('hidden')
+  await vi.waitFor(() => expect(getComputedStyle(cover).visibility).toBe('visible'))
+  expect(still.mock.calls.map(([file]) => (file as Blob).type)).toEqual(['image/gif', 'image/jpeg'])
+  still.mockRestore()
+})
+
 test('a film without a still is shown by itself, silently, and addresses on the device are given back', () => {
   const [server, device] = listOf(
     ['b', 'Bence', { kind: 'video' }],

@@ -300,6 +300,7 @@ function records(db: Database, caller: Caller, found: Row[]): Answer[] {
     id: story.id,
     owner: names.get(story.member_id) ?? '',
     kind: story.kind,
+    file_mime: story.file_mime,
     created_at: story.created_at,
     overlays: JSON.parse(story.overlays),
     ...(story.member_id === caller.id ? ownSide(db, story, names) : { seen: story.seen === 1 }),

@@ -44,6 +44,7 @@ export interface Story {
   overlays?: StoryOverlay[]
   /** On the server: in seconds. */
   created_at?: number
+  file_mime?: string
   seen?: boolean
   view_count?: number
   /** How many views the owner has seen last; none when the owner has never looked. */

@@ -1,14 +1,31 @@
 /** The picture of a story that covers a face in the rail, or fills the member's own card. */
+import { guardAsync } from '../../core/guard.ts'
 import { html, noMarkup, type Markup } from '../../core/text.ts'
+import { kvdChatStoryCaptureThumbnail } from '../lists/story-media.ts'
 import { isDeviceStory, kvdChatStoryMediaPath, type Story } from '../lists/story-model.ts'
 
 const coverClass = 'kvdChatStoryThumbnail'
+/** Not seen before it stands still. */
+const movingClass = 'is-moving'
 
 /** Nothing for a story that has none. The place where covers stand has to be given to `watchCovers`. */
 export function kvdStoryCoverImage187(story: Story): Markup {
   const address = isDeviceStory(story) ? addressOnDevice(story) : addressOnServer(story)
   if (!address) return noMarkup
-  return html`<img class="${coverClass}" src="${address}" alt="" loading="lazy" decoding="async" aria-hidden="true" />`
+  return html`<img
+    class="${coverClass} ${mayMove(story) && movingClass}"
+    src="${address}"
+    alt=""
+    loading="lazy"
+    decoding="async"
+    aria-hidden="true"
+  />`
+}
+
+/** Of photos none does; a GIF on the home page would keep every device busy that shows it. */
+function mayMove({ kind, file, thumbnail, file_mime }: Story): boolean {
+  const type = (thumbnail?.size ? thumbnail : file)?.type ?? file_mime
+  return kind === 'image' && type !== undefined && type !== 'image/jpeg'
 }
 
 const addressOnServer = (story: Story): string =>
@@ -28,6 +45,14 @@ export function watchCovers(place: HTMLElement): void {
 
 function settle(image: HTMLImageElement, end: string): void {
   if (!image.classList.contains(coverClass)) return
-  if (image.src.startsWith('blob:')) URL.revokeObjectURL(image.src)
   if (end === 'error') image.remove()
+  else if (image.classList.contains(movingClass)) void guardAsync(() => standStill(image))
+  if (image.src.startsWith('blob:')) URL.revokeObjectURL(image.src)
+}
+
+async function standStill(image: HTMLImageElement): Promise<void> {
+  const still = await kvdChatStoryCaptureThumbnail(image, false)
+  if (!still || !image.isConnected) return image.remove()
+  image.classList.remove(movingClass)
+  image.src = URL.createObjectURL(still)
 }
