@@ -2,6 +2,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { Ask } from '../../src/core/ask.ts'
+import '../../src/styles.css'
+import '../../src/later.css'
 import { chat } from '../../src/core/chat.ts'
 import { $ } from '../../src/core/page.ts'
 import { installGroupDialog, openGroup } from '../../src/home/beginning/group-dialog.ts'
@@ -114,4 +116,13 @@ test('only those who are not in a group yet can join it, and only its owner puts
   action().click()
   await vi.waitFor(() => expect(isOpen()).toBe(false))
   expect(site.asked('add_group_members')[0]!.body).toMatchObject({ conversation_id: 5, members: ['Kata'] })
+})
+
+test('among thousands of members only the pictures load that can be seen', async () => {
+  const members = Array.from({ length: 300 }, (_, at) => `Tag ${at}`)
+  chat.state = sampleState({ admins: members, display_names: {} })
+  openGroup()
+  const faces = [...modal().querySelectorAll('.kvdPelorixAvatar')]
+  const isDrawn = (face?: Element) => face!.checkVisibility({ contentVisibilityAuto: true })
+  await vi.waitFor(() => expect([isDrawn(faces[0]), isDrawn(faces.at(-1))]).toEqual([true, false]))
 })

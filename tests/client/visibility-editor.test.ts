@@ -1,6 +1,8 @@
 /** The editor of who sees the member, and who may write to them. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Ask } from '../../src/core/ask.ts'
+import '../../src/styles.css'
+import '../../src/later.css'
 import { chat } from '../../src/core/chat.ts'
 import { $ } from '../../src/core/page.ts'
 import {
@@ -131,4 +133,12 @@ test('settings that did not come, or belong to another account, can not be chang
   await openVisibilityEditor()
   expect(says()).toBe('Nem sikerült betölteni a láthatósági beállításokat.')
   expect([...editor().querySelectorAll('button:enabled')]).toEqual([part('[data-vis-close]')])
+})
+
+test('among thousands of members only the pictures load that can be seen', async () => {
+  site.answer('member_visibility_get', { ...settings, members: Array.from({ length: 300 }, (_, at) => `Tag ${at}`) })
+  await openEditor()
+  const faces = [...editor().querySelectorAll('.kvdPelorixAvatar')]
+  const isDrawn = (face?: Element) => face!.checkVisibility({ contentVisibilityAuto: true })
+  await vi.waitFor(() => expect([isDrawn(faces[0]), isDrawn(faces.at(-1))]).toEqual([true, false]))
 })

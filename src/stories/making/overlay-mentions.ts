@@ -72,7 +72,7 @@ function tile({ account, name }: Person, choose: (name: string) => void): HTMLEl
   const avatar = button.querySelector<HTMLElement>('.kvdStoryMentionAvatar')!
   avatar.ariaHidden = 'true'
   avatar.removeAttribute('data-kvd-avatar-src')
-  if (picture) avatar.append(build(html`<img src="${picture}" alt="" />`))
+  if (picture) avatar.append(build(html`<img src="${picture}" alt="" loading="lazy" />`))
   button.addEventListener('click', () => choose(name))
   return button
 }
