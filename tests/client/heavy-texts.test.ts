@@ -47,7 +47,7 @@ test.each(Object.entries(hostile))('%s without a blank', (_, body) => {
   expect(text.textContent).toBe(body)
   // Where a line may end, a letter does.
   const letters = (words: string) => Array.from(new Intl.Segmenter().segment(words), ({ segment }) => segment)
-  expect([...text.childNodes].flatMap((node) => letters(node.textContent!))).toEqual(letters(body))
+  expect([...text.firstElementChild!.childNodes].flatMap((node) => letters(node.textContent!))).toEqual(letters(body))
 
   expect(timeOf(() => speakNewMessages([...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')]))).toBeLessThan(
     patienceMs,

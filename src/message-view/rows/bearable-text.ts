@@ -5,14 +5,15 @@
 import { raw, type Markup } from '../../core/text.ts'
 import { rowHtml } from './row-html.ts'
 
-/** So many letters without a blank stay as they are, and as many stand between two places where a line may end. */
-const pieceLength = 300
+/** So many letters without a blank are no burden, and no more stand between two places where a line may end. */
+const pieceLength = 200
 
-/** The breaks that follow show as blanks. Nobody reaches this in the message box with words. */
+/** The breaks that follow show as blanks. Nobody comes so far with words in the message box. */
 const mostLineBreaks = 200
 
 /** One text, given in its parts: markup in it stays as it is. */
 export function bearable(parts: readonly (Markup | string)[]): Markup {
+  if (parts.join('').length <= pieceLength) return rowHtml`${parts}`
   let breaks = 0
   const shownBreak = () => (breaks++ < mostLineBreaks ? '\n' : ' ')
   return rowHtml`${parts.map((part) => (typeof part === 'string' ? breakable(part.replaceAll('\n', shownBreak)) : part))}`
@@ -25,7 +26,9 @@ const longRun = new RegExp(`([^ \\n]{${pieceLength + 1},})`)
  * that need a dictionary for it, Safari where the direction changes.
  */
 const breakable = (text: string): (Markup | string)[] =>
-  text.split(longRun).flatMap((part, at) => (at % 2 ? inPieces(part) : part))
+  text
+    .split(longRun)
+    .map((part, at) => (at % 2 ? rowHtml`<span class="kvdPelorixLongRun">${inPieces(part)}</span>` : part))
 
 /** Letters stay whole, with their marks and all that joins them. Firefox, which may not know them, needs no pieces. */
 function inPieces(run: string): (Markup | string)[] {
