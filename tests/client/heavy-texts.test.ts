@@ -28,6 +28,7 @@ const hostile = {
   accents: full(`a${'\u0301'.repeat(30)}`),
   families: full('👨‍👩‍👧‍👦'),
   'one endless emoji': full('👨\u200D'),
+  'Burmese between links': full(`http://a.hu/b<${'က'.repeat(185)}`),
 }
 
 /** So long ten of them may take, also on a busy machine. */
@@ -44,10 +45,10 @@ test.each(Object.entries(hostile))('%s without a blank', (_, body) => {
   const messages = Array.from({ length: 10 }, (_, at) => message(at + 1, { body }))
   expect(timeOf(() => addMessages(messages))).toBeLessThan(patienceMs)
   const text = page.log.querySelector('.kvdPelorixText')!
-  expect(text.textContent).toBe(body)
-  // Where a line may end, a letter does.
+  // All of it is there, and where a line may end, a letter does.
   const letters = (words: string) => Array.from(new Intl.Segmenter().segment(words), ({ segment }) => segment)
-  expect([...text.firstElementChild!.childNodes].flatMap((node) => letters(node.textContent!))).toEqual(letters(body))
+  const shown = [...text.firstElementChild!.childNodes].flatMap((node) => letters(node.textContent!))
+  expect(shown).toEqual(letters(body.replaceAll('http://', '')))
 
   expect(timeOf(() => speakNewMessages([...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')]))).toBeLessThan(
     patienceMs,

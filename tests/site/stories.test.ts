@@ -210,6 +210,7 @@ test('its file plays from anywhere, has a still, and can be saved', async () => 
     id: story.id,
     owner: 'Anna',
     kind: 'video',
+    file_mime: story.file_mime,
     created_at: story.created_at,
     overlays,
     seen: false,

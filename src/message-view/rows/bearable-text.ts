@@ -16,31 +16,40 @@ export function bearable(parts: readonly (Markup | string)[]): Markup {
   if (parts.join('').length <= pieceLength) return rowHtml`${parts}`
   let breaks = 0
   const shownBreak = () => (breaks++ < mostLineBreaks ? '\n' : ' ')
-  return rowHtml`${parts.map((part) => (typeof part === 'string' ? breakable(part.replaceAll('\n', shownBreak)) : part))}`
+  const shown = parts.map((part) => (typeof part === 'string' ? inPieces(part.replaceAll('\n', shownBreak)) : part))
+  // A run may go on behind a link.
+  if (!longRun.test(parts.filter((part) => typeof part === 'string').join(''))) return rowHtml`${shown}`
+  return rowHtml`<span class="kvdPelorixLongRuns">${joined(shown, lineMayEnd)}</span>`
 }
 
+const lineMayEnd = raw('<wbr>')
+
 const longRun = new RegExp(`([^ \\n]{${pieceLength + 1},})`)
+const someWords = new RegExp(`[^]{1,${pieceLength}}[^ \\n]*[ \\n]?`, 'g')
 
 /**
  * For thousands of letters without a blank, browsers look for the end of each line again and again: Chromium in scripts
- * that need a dictionary for it, Safari where the direction changes.
+ * that need a dictionary for it, Safari where the direction changes. For thousands of words it does so, too, when they
+ * are one piece of text; a comment between them changes nothing else.
  */
-const breakable = (text: string): (Markup | string)[] =>
+const inPieces = (text: string): (Markup | string)[] =>
   text
     .split(longRun)
-    .map((part, at) => (at % 2 ? rowHtml`<span class="kvdPelorixLongRun">${inPieces(part)}</span>` : part))
+    .flatMap((part, at) =>
+      at % 2 ? joined(piecesOf(part), lineMayEnd) : joined(part.match(someWords) ?? [], raw('<!---->')),
+    )
+
+const joined = <Piece>(pieces: readonly Piece[], by: Markup): (Markup | Piece)[] =>
+  pieces.flatMap((piece, at) => (at ? [by, piece] : [piece]))
 
 /** Letters stay whole, with their marks and all that joins them. Firefox, which may not know them, needs no pieces. */
-function inPieces(run: string): (Markup | string)[] {
+function piecesOf(run: string): string[] {
   const letters = Intl.Segmenter && new Intl.Segmenter().segment(run)
-  const pieces: (Markup | string)[] = []
+  const pieces: string[] = []
   for (let from = 0, end; from < run.length; from = end) {
     const last = letters?.containing(from + pieceLength - 1)
     end = last ? last.index + last.segment.length : run.length
-    if (from) pieces.push(lineMayEnd)
     pieces.push(run.slice(from, end))
   }
   return pieces
 }
-
-const lineMayEnd = raw('<wbr>')
