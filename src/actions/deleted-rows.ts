@@ -5,15 +5,13 @@
 import { kvdQxRestoreDeleteViewportV604, type DeleteViewportAnchor } from '../composer/box/marker-guard.ts'
 import { kvdQxApplyMessagePatchV796 } from '../conversation/loading/message-patches.ts'
 import { emptyLog } from '../conversation/loading/missing-rows.ts'
-import { idsOfRow, kvdQxForgetMessageNodeRoot } from '../conversation/loading/row-release.ts'
+import { forgetMessages, idsOfRow } from '../conversation/loading/row-release.ts'
 import { dropResidentThread } from '../conversation/opening/resident-threads.ts'
 import { chat } from '../core/chat.ts'
 import { kvdQxDeleteTombstones, kvdQxRememberDeleteTombstones } from '../core/model/delete-tombstones.ts'
-import { isQxChatMediaMsg } from '../core/model/message-kinds.ts'
 import { page } from '../core/page.ts'
-import { isMediaGroup, type Message } from '../core/records.ts'
+import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { kvdQxIncrementalMediaDisplayV770 } from '../message-view/media/media-grouping.ts'
 import { addMessages } from '../message-view/rows/message-row.ts'
 import { rowActions } from '../message-view/rows/row-actions.ts'
 import { kvdQxLogHasRealChatRows, messageRows, type MessageRow } from '../message-view/rows/row-lookup.ts'
@@ -30,21 +28,14 @@ export function showDeletion(conversation: number, ids: readonly number[], marke
   tellTakenBack(ids)
 }
 
-/**
- * An album keeps its other pictures, and pictures that nothing stands between any longer become one. The rows beside what
- * goes stay where the eye has them.
- */
+/** The rows beside what goes stay where the eye has them. */
 function kvdQxRemoveDeletedRowsLocal(ids: readonly number[]): void {
   rowActions.closeMediaViewer?.()
   rowActions.closeMediaGallery?.()
   const rows = messageRows().filter((row) => idsOfRow(row).some((id) => ids.includes(num(id))))
   if (!rows[0]) return
   const place = placeBeside(rows[0])
-  const others = [kvdQxDateAdjacentMessageV1(rows[0], -1), ...rows]
-    .flatMap((row) => (row ? picturesOf(row) : []))
-    .filter(({ id }) => !ids.includes(num(id)))
-  for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
-  draw(others)
+  forgetMessages(new Set(ids))
   if (!kvdQxLogHasRealChatRows()) emptyLog(chat.current)
   kvdQxRestoreDeleteViewportV604(place)
   // The captions between the rows follow a moment later.
@@ -59,15 +50,10 @@ export function bringBackDeleted(conversation: number, ids: readonly number[], m
   else dropResidentThread(conversation)
 }
 
-function picturesOf({ _mediaItems: pictures, __kvdMsg: message }: MessageRow): Message[] {
-  if (pictures) return pictures
-  return message && !isMediaGroup(message) && isQxChatMediaMsg(message) ? [message] : []
-}
-
 function draw(messages: readonly Message[]): void {
   const drawn = messages.map((message): Message => ({ ...message, _suppress_auto_bottom: 1 }))
   for (const message of drawn) chat.msgStore.set(String(message.id), message)
-  addMessages(kvdQxIncrementalMediaDisplayV770(drawn, chat.current))
+  addMessages(drawn)
 }
 
 function placeBeside(row: MessageRow): DeleteViewportAnchor {

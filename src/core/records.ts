@@ -194,6 +194,9 @@ export type DisplayItem = Message | MediaGroup
 
 export const isMediaGroup = (item: DisplayItem): item is MediaGroup => '_media_group' in item
 
+/** An album's pictures, or the message alone. */
+export const messagesIn = (item: DisplayItem): Message[] => (isMediaGroup(item) ? item.items : [item])
+
 /** What `api` and `apiForm` answer, always: a failure is a value with `ok` false and its code in `err`. */
 export interface ApiResult {
   ok: boolean

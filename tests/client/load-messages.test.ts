@@ -17,21 +17,18 @@ import { kvdQxPrepareForBackgroundV708 } from '../../src/live/background.ts'
 import { afterScroll, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log/log-scroll.ts'
 import { holdLogUnderFinger } from '../../src/message-view/log/member-scroll.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
-import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import { group, message, now, sampleState, site, startPage } from './fixtures.ts'
+import { add, answerAsSite, beginConversation, change, there } from './message-site.ts'
 import { connectRooms } from './rooms.ts'
 
 const load = vi.fn(loadMessages)
-
-/** The site's conversation 1: its messages, its revision, and the last revision that did more than add some. */
-const there = { messages: [] as Message[], revision: 1, changedAt: 1, mostOnPage: 400 }
 
 beforeEach(() => {
   const me = `Anna ${crypto.randomUUID()}`
   startPage(me)
   connectRooms({ loadMessages: load })
   load.mockClear()
-  Object.assign(there, { messages: [], revision: 1, changedAt: 1, mostOnPage: 400 })
-  site.answer('messages', answerAsSite)
+  beginConversation()
   const styles = `
     #kvdPelorixLog { position: fixed; inset: 0 0 auto; height: 400px; overflow: auto; overflow-anchor: none }
     .kvdPelorixMsg { height: 50px; overflow: hidden }`
@@ -65,37 +62,6 @@ const asked = () => site.asked('messages').map(({ query }) => Object.fromEntries
 const isDone = () => vi.waitFor(() => expect(messageLoad.qxMessagesBusy).toBe(false))
 
 const firstLoad: LoadOptions = { openInitial: true, leanOpen: true, historySync: true }
-
-function add(...messages: Message[]): void {
-  there.messages.push(...messages)
-  there.revision++
-}
-
-function change(messages: Message[]): void {
-  there.messages = messages
-  there.changedAt = ++there.revision
-}
-
-/** Only what was added where that is all that happened, else a whole page down to what the client shows. */
-function answerAsSite({ query }: SentRequest): Record<string, unknown> {
-  const number = (field: string) => Number(query.get(field) ?? 0)
-  const { messages, revision, changedAt, mostOnPage } = there
-  const ceiling = number('snapshot_ceiling') || Infinity
-  const [, base] = /^m:(\d+)/.exec(query.get('content_base') ?? '') ?? []
-  const newest = messages.at(-1)?.id ?? 0
-  const about = { ok: true, content_change_key: `m:${revision}:c:0`, content_last_message_id: newest, unread: 1 }
-  const isTail = query.has('content_tail') || ceiling < Infinity
-  if (isTail || (number('after') && Number(base) >= changedAt)) {
-    const rest = messages.filter(({ id }) => Number(id) > number('after') && Number(id) <= ceiling)
-    const found = rest.slice(0, isTail ? mostOnPage : undefined)
-    const mode = isTail ? {} : { content_mode: 'delta' }
-    return { ...about, ...mode, messages: found, has_more_after: rest.length > found.length ? 1 : 0 }
-  }
-  const floor = number('content_floor')
-  const whole = floor ? messages.filter(({ id }) => Number(id) >= floor) : messages.slice(-number('limit'))
-  const mode = number('after') ? 'reconcile' : 'snapshot'
-  return { ...about, content_mode: mode, content_floor: floor, messages: whole, has_more_before: floor > 1 ? 1 : 0 }
-}
 
 const frames = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
 

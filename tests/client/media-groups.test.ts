@@ -10,11 +10,7 @@ import {
   showWaitingPicture,
 } from '../../src/message-view/media/confirmed-media.ts'
 import { installMediaGallery } from '../../src/message-view/media/media-gallery.ts'
-import {
-  kvdQxIncrementalMediaDisplayV770,
-  qxChatGroupMediaMessages,
-  waitingPictures,
-} from '../../src/message-view/media/media-grouping.ts'
+import { qxChatGroupMediaMessages, waitingPictures } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { installRowGestures } from '../../src/message-view/rows/row-gestures.ts'
 import {
@@ -85,7 +81,7 @@ test.each([
   ['with words between many', [sent(1, 0), sent(2, 1), message(3), sent(4, 2), sent(5, 3)], ['3', 'grp_1_2_4_5']],
 ])('pictures %s stand the same for who sends them, who watches them come, and later', (_, messages, rows) => {
   const comes = (message: Message) => {
-    addMessages(kvdQxIncrementalMediaDisplayV770([message], 1))
+    addMsg(message)
     chat.msgStore.set(String(message.id), message)
   }
   messages.forEach(comes)
@@ -103,12 +99,23 @@ test.each([
   expect(rowIds()).toEqual(rows)
 })
 
+test('a photo that leaves an album for the last one of its own send leaves the others there', () => {
+  const photo = (id: number, client_nonce: string) => picture(id, id, { client_nonce })
+  for (const photos of [
+    [photo(1, 'media_batch_a_0'), photo(2, 'media_batch_a_1'), photo(3, 'media_batch_b_0')],
+    [message(4), photo(5, 'media_batch_b_1')],
+  ]) {
+    addMessages(photos)
+  }
+  expect(rowIds()).toEqual(['grp_1_2', '4', 'grp_3_5'])
+})
+
 test('an album takes the place of the rows that show its pictures, and answers for them', () => {
-  addMessages([picture(1), message(2), ...qxChatGroupMediaMessages([picture(3), picture(4)])])
-  const pictures = [picture(1), picture(3), picture(4), picture(5)]
-  const row = addMsg(qxChatGroupMediaMessages(pictures)[0]!)
+  const pictures = [sent(1, 0), sent(3, 1), sent(4, 2), sent(5, 3)]
+  addMessages([pictures[0]!, message(2), pictures[1]!, pictures[2]!])
+  const row = addMsg(pictures[3]!)
   expect(rowIds()).toEqual(['2', 'grp_1_3_4_5'])
-  expect(addMsg(picture(4))).toBe(row)
+  expect(addMsg(pictures[2]!)).toBe(row)
   expect(kvdQxFindMediaGroupContainingId(4)).toBe(row)
   expect(kvdQxFindMediaGroupContainingId('c4')).toBeNull()
   const items = [{ id: 1 }, { id: 3 }, { id: 4 }, { id: 5 }]

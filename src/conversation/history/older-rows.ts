@@ -11,7 +11,7 @@ import { subjectFollowers } from '../../core/followers.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { kvdQxFilterMessagesForClearV766 } from '../../core/model/clear-cutoffs.ts'
 import { page } from '../../core/page.ts'
-import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
+import { messagesIn, type DisplayItem, type Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { qxCanPoll } from '../../core/wire/poll-permission.ts'
@@ -138,17 +138,16 @@ export async function kvdQxPrependHistoryRowsV837(
     if (display.length) await betweenFrames()
   }
   if (!added) return 0
-  joinAlbums([...missing.values()].at(-1)!)
+  joinAlbums()
   older.tell((follower) => follower.grown?.(scope.cid))
   return added
 }
 
 /** Pictures that stood on both sides of the log's old beginning. */
-function joinAlbums(newest: Message): void {
-  const display = kvdQxIncrementalMediaDisplayV770([newest], chat.current)
-  if (!display.some(isMediaGroup)) return
+function joinAlbums(): void {
+  if (!kvdQxIncrementalMediaDisplayV770([]).length) return
   const release = holdLog()
-  addMessages(display)
+  addMessages([])
   release()
 }
 
@@ -157,7 +156,7 @@ const betweenFrames = (): Promise<void> => new Promise((go) => kvdQxAfterPaintOr
 
 /** Answers how many messages these rows show. */
 function prepend(older: DocumentFragment, rows: readonly HTMLElement[], display: readonly DisplayItem[]): number {
-  const messages = display.flatMap((item) => (isMediaGroup(item) ? item.items : [item]))
+  const messages = display.flatMap(messagesIn)
   for (const message of messages) {
     const id = String(message.id)
     chat.msgStore.set(id, { ...chat.msgStore.get(id), ...message })

@@ -9,9 +9,10 @@ import type { ApiResult, Message } from '../../core/records.ts'
 import { isRecord, num, trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
 import { holdLog } from '../../message-view/log/steady-log.ts'
-import { addMsg } from '../../message-view/rows/message-row.ts'
+import { addMessages } from '../../message-view/rows/message-row.ts'
 import { updateQuotes } from '../../message-view/rows/quotes.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxCommitResidentRowsV737 } from '../../message-view/rows/row-order.ts'
 import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
 import { isInArchive, kvdQxThreadHistoryPositionV1 } from '../history/confirmed-position.ts'
 
@@ -40,9 +41,11 @@ export function kvdQxApplyMessagePatchV796(conversation: number, id: number, pat
   for (const other of patchedAt.keys()) if (!chat.msgStore.has(String(other))) patchedAt.delete(other)
   patchedAt.set(id, Date.now())
   const release = holdLog(id)
-  const row = addMsg(message, null, { canonicalBatch: true })
+  // A picture that has got words, or was taken back, leaves its album.
+  const rows = addMessages([message], null, { canonicalBatch: true })
+  kvdQxCommitResidentRowsV737(rows)
   release()
-  kvdQxScheduleHydrate(row, true)
+  for (const row of rows) kvdQxScheduleHydrate(row, true)
   return true
 }
 

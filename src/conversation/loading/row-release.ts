@@ -1,6 +1,9 @@
-/** Rows that leave the log for good. Their media would go on playing and keep their memory. */
+/** What leaves the log for good. Media would go on playing and keep their memory. */
+import { chat } from '../../core/chat.ts'
 import type { Message } from '../../core/records.ts'
-import { groupItemIds, type MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { num } from '../../core/text.ts'
+import { addMessages } from '../../message-view/rows/message-row.ts'
+import { groupItemIds, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 
 /** The message rows and notices of a log, in order, without the notice that one can't write there. */
 export const kvdQxMessageRowsInRootRoot = (root: ParentNode | null): MessageRow[] =>
@@ -23,4 +26,15 @@ export function kvdQxForgetMessageNodeRoot(row: MessageRow, store: Map<string, M
     media.load()
   }
   row.remove()
+}
+
+/** An album keeps its other pictures, and pictures that nothing stands between any longer become one. */
+export function forgetMessages(ids: ReadonlySet<number>): void {
+  for (const row of messageRows()) {
+    const left = row._mediaItems?.filter(({ id }) => !ids.has(num(id)))
+    if (left?.length) row._mediaItems = left
+    else if (left || ids.has(num(row.getAttribute('data-mid')))) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
+  }
+  for (const id of ids) chat.msgStore.delete(String(id))
+  addMessages([])
 }

@@ -10,7 +10,6 @@ import { chat } from '../../core/chat.ts'
 import { whenIdle } from '../../core/clock.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { page as elements } from '../../core/page.ts'
-import type { DisplayItem, Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import {
   forceLogBottom,
@@ -21,14 +20,10 @@ import {
 } from '../../message-view/log/log-scroll.ts'
 import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { holdLog, memberHoldsLog } from '../../message-view/log/steady-log.ts'
-import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media-grouping.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
-import { kvdQxLogHasRealChatRows, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { kvdQxLogHasRealChatRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxCommitResidentRowsV737 } from '../../message-view/rows/row-order.ts'
-import { stillShows } from '../../message-view/rows/row-update.ts'
 import { speakNewMessages } from '../../message-view/rows/spoken-messages.ts'
-import { updateReactions } from '../../message-view/status/reaction-pills.ts'
-import { kvdQxShouldShowSeenForMessage, updateSeen } from '../../message-view/status/seen-avatars.ts'
 import { refreshSeenStatusFast } from '../../message-view/status/status-polling.ts'
 import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
@@ -44,19 +39,20 @@ const pruneMs = 170
 
 /** Answers the ids of messages that are gone; undefined when the page is not to be believed yet. */
 export function showPage(load: Load, page: LoadedPage): number[] | undefined {
-  const { answer, messages, full } = page
+  const { messages, full } = page
   const { conversation } = load
   if (!messages.length) return full ? emptyLog(conversation) : []
   const place = placeBefore()
-  const display = kvdQxIncrementalMediaDisplayV770(messages, conversation, full ? num(messages[0]?.id) : undefined)
-  const removedIds = full ? removeMissing(load.request, page, display) : []
+  const removedIds = full ? removeMissing(load.request, page) : []
   for (const message of messages) chat.msgStore.set(String(message.id), message)
   chat.lastId = Math.max(chat.lastId, num(messages.at(-1)?.id))
-  const drawn = addMessages(full ? withoutUnchanged(display) : display, null, { canonicalBatch: true })
+  const drawn = addMessages(messages, null, { canonicalBatch: true })
   const fresh = drawn.filter((row) => !row.isConnected)
   kvdQxCommitResidentRowsV737(fresh)
-  if (full && !answer.lean) showStatuses(messages, conversation)
-  complete(drawn, load.opens)
+  complete(
+    drawn.filter((row) => row.getAttribute('data-hydrated') !== 'true'),
+    load.opens,
+  )
   ask.kvdQxScheduleAndroidLivePruneV832(pruneMs)
   kvdQxRenderOfflineQueueForConversation(conversation, { noScroll: true })
   kvdQxEnsureBlockedNotice()
@@ -88,24 +84,6 @@ function placeBefore(): Place {
   if (isEmpty) for (const notice of elements.log.querySelectorAll('.kvdQxThreadNotice')) notice.remove()
   const wasAtEnd = isEmpty || isAtEnd()
   return { isEmpty, wasAtEnd, restore: wasAtEnd ? () => {} : holdLog() }
-}
-
-/** What has no row yet, or another one than it should. */
-function withoutUnchanged(display: readonly DisplayItem[]): DisplayItem[] {
-  const rows = new Map(messageRows().map((row) => [row.getAttribute('data-mid'), row]))
-  return display.filter((item) => {
-    const row = rows.get(String(item.id))
-    if (!row || !stillShows(row, item)) return true
-    row.__kvdMsg = { ...row.__kvdMsg, ...item }
-    return false
-  })
-}
-
-/** Who reacted and who saw them rebuilds no row. */
-function showStatuses(messages: readonly Message[], conversation: number): void {
-  updateReactions(Object.fromEntries(messages.map(({ id, reactions = {} }) => [id, reactions])), conversation)
-  const seen = messages.filter((message) => kvdQxShouldShowSeenForMessage(message))
-  updateSeen(Object.fromEntries(seen.map((message) => [message.id, message.seen ?? []])))
 }
 
 /** Link cards can wait until the member has read the first lines. */

@@ -17,7 +17,7 @@ import { num } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { forceLogBottom, isChatView } from '../../message-view/log/log-scroll.ts'
-import { kvdQxIncrementalMediaDisplayV770 } from '../../message-view/media/media-grouping.ts'
+import { qxChatGroupMediaMessages } from '../../message-view/media/media-grouping.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
 import { confirmedRows, kvdQxCommitResidentRowsV737, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
@@ -214,7 +214,7 @@ export function kvdQxApplyLocalMessageDiffV800(
     chat.lastId = Math.max(chat.lastId, num(message.id))
   }
   const wasEmpty = !kvdQxLogHasRealChatRows()
-  inParts(kvdQxIncrementalMediaDisplayV770(inOrder, conversation), (items) =>
+  inParts(qxChatGroupMediaMessages(inOrder), (items) =>
     kvdQxCommitResidentRowsV737(addMessages(items, null, { canonicalBatch: true })),
   )
   if (wasEmpty) forceLogBottom(false, true)

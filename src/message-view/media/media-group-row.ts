@@ -3,7 +3,7 @@
  * picture, its seen avatars those of the last. Rows that show one of its pictures already make room for it.
  */
 import { kvdQxBubbleStyleForName } from '../../appearance/member-colours.ts'
-import { chat, me } from '../../core/chat.ts'
+import { me } from '../../core/chat.ts'
 import { isPictureType, kvdQxIsGifMedia, kvdQxPublicImageName } from '../../core/model/message-kinds.ts'
 import { same } from '../../core/names.ts'
 import type { MediaGroup, Message } from '../../core/records.ts'
@@ -24,10 +24,8 @@ import {
   writeAttributes,
   type RowAttributes,
 } from '../rows/row-parts.ts'
-import { stillShows } from '../rows/row-update.ts'
 import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
-import { reactionsHtml, updateReactionsUnder } from '../status/reaction-pills.ts'
-import { updateSeenUnder } from '../status/seen-avatars.ts'
+import { reactionsHtml } from '../status/reaction-pills.ts'
 import { image } from './file-cards.ts'
 import { kvdQxMediaGroupItemIds } from './media-grouping.ts'
 
@@ -105,18 +103,11 @@ function tile(item: Message, at: number, hidden: number): Markup {
     </button>`
 }
 
-/** Brings the row of an album up to date. It keeps its place; what did not change is not drawn again. */
+/** Draws the row of an album anew, in its place. Pictures that stay don't flicker. */
 export function updateGroupRow(row: MessageRow, group: MediaGroup): void {
-  const isUnchanged = stillShows(row, group)
   keepGroup(row, group)
   writeAttributes(row, groupAttributes(group))
-  if (isUnchanged) {
-    const conversation = num(group.conversation_id) || chat.current
-    if (reactionTarget(group)) updateReactionsUnder(reactionTarget(group), group.reactions ?? {}, conversation)
-    if (seenTarget(group)) updateSeenUnder(seenTarget(group), group.seen ?? [])
-  } else {
-    keepingPictures(row, () => fill(row, groupContent(group)))
-    row.dataset.hydrated = 'false'
-  }
+  keepingPictures(row, () => fill(row, groupContent(group)))
+  row.dataset.hydrated = 'false'
   kvdQxDeliveryRenderStatusV1(row, group)
 }

@@ -4,11 +4,11 @@
  */
 import { chat } from '../../core/chat.ts'
 import { isQxChatMediaMsg } from '../../core/model/message-kinds.ts'
-import { kvdQxCanonicalMessageOrderIdV734, unconfirmedOrder } from '../../core/model/message-signatures.ts'
-import { same } from '../../core/names.ts'
-import { isMediaGroup, type DisplayItem, type MediaGroup, type Message } from '../../core/records.ts'
+import { kvdQxCanonicalMessageOrderIdV734 } from '../../core/model/message-signatures.ts'
+import { nameKey, same } from '../../core/names.ts'
+import { messagesIn, type DisplayItem, type MediaGroup, type Message } from '../../core/records.ts'
 import { num, trimmed } from '../../core/text.ts'
-import { messageRows, type MessageRow } from '../rows/row-lookup.ts'
+import { currentMsgFromRow, messageRows, type MessageRow } from '../rows/row-lookup.ts'
 
 /** Pictures of one member belong together when each follows the one before within this time. */
 const longestPauseSeconds = 20
@@ -46,15 +46,20 @@ export function qxChatGroupMediaMessages(messages: readonly Message[]): DisplayI
 /** Words that reached the server between the pictures of one send stand above them all. */
 function withWholeSends(messages: readonly Message[]): Message[] {
   const sends = new Map<string, Message[]>()
-  const sendOf = (message: Message) => (isQxChatMediaMsg(message) && kvdQxMediaBatchKeyV770(message)) || undefined
   for (const message of messages) {
     const send = sendOf(message)
     if (send) sends.set(send, [...(sends.get(send) ?? []), message])
   }
   return messages.flatMap((message) => {
-    const pictures = sends.get(sendOf(message) ?? '') ?? [message]
+    const pictures = sends.get(sendOf(message)) ?? [message]
     return message === pictures.at(-1) ? pictures : []
   })
+}
+
+/** "" for what was sent alone. The nonce is the sender's word, which must not move what others have sent. */
+function sendOf(message: Message): string {
+  const batch = isQxChatMediaMsg(message) && kvdQxMediaBatchKeyV770(message)
+  return batch ? [batch, nameKey(message.sender), num(message.reply_to)].join() : ''
 }
 
 function continues(last: Message, next: Message): boolean {
@@ -88,62 +93,43 @@ function album(items: Message[]): MediaGroup {
 }
 
 /**
- * The display list of some messages among all that are loaded: an album is the same however its pictures have arrived.
- * One of several sends ends where words stand between them. Whoever stood in an album that changes is in the list, too.
- * `first`: a whole page that begins here tells everything after.
+ * What has to be drawn when messages join those on screen, or change there: first what shows them, then whatever stands
+ * with other pictures now, or alone. It is always all the messages that tell which pictures belong together, so that an
+ * album is the same however it has come about.
  */
-export function kvdQxIncrementalMediaDisplayV770(
-  messages: readonly Message[],
-  conversation: number,
-  first = unconfirmedOrder,
-): DisplayItem[] {
-  const wanted = new Set(messages.flatMap(marksOf))
-  const changed = albumRows().filter(({ _mediaItems: pictures = [] }) => {
-    const ids = pictures.map(({ id }) => num(id)).filter(Boolean)
-    const [oldest, newest] = [Math.min(...ids), Math.max(...ids)]
-    const isBetween = ({ id }: Message) => num(id) > oldest && num(id) < newest
-    return pictures.some((picture) => wanted.has(markOf(picture))) || messages.some(isBetween)
-  })
-  if (!changed.length && !messages.some(isQxChatMediaMsg)) return [...messages]
-  for (const { _mediaItems: pictures = [] } of changed) for (const picture of pictures) wanted.add(markOf(picture))
-
-  const loaded = [...chat.msgStore.values()].filter(({ id }) => num(id) > 0 && num(id) < first)
+export function kvdQxIncrementalMediaDisplayV770(messages: readonly Message[], rows = messageRows()): DisplayItem[] {
   const known = new Map<string, Message>()
-  for (const message of [...waitingPictures.values(), ...loaded, ...messages]) {
-    if (num(message.conversation_id || conversation) === conversation) known.set(markOf(message), message)
+  for (const message of [...rows.flatMap(shownBy), ...messages]) {
+    if (hasPlace(message)) known.set(markOf(message), message)
   }
   // The server's copy takes the place of the one that waited.
   for (const message of known.values()) if (num(message.id) > 0) known.delete(message.client_nonce ?? '')
 
-  const isWanted = (message: Message): boolean => marksOf(message).some((mark) => wanted.has(mark))
   const order = kvdQxCanonicalMessageOrderIdV734
-  const inOrder = [...known.values()].sort((one, other) => order(one) - order(other))
-  return qxChatGroupMediaMessages(inOrder).filter((item) => messagesOf(item).some(isWanted))
+  const display = qxChatGroupMediaMessages([...known.values()].sort((one, other) => order(one) - order(other)))
+  const drawn = new Set(rows.map((row) => row.getAttribute('data-mid')))
+  const isWanted = showsSomeOf(messages)
+  return [
+    ...messages.filter((message) => !hasPlace(message)),
+    ...display.filter(isWanted),
+    ...display.filter((item) => !isWanted(item) && !drawn.has(String(item.id))),
+  ]
 }
 
-/** Albums on screen whose pictures a list shows apart, since something has come between them. */
-export function brokenAlbums(list: readonly DisplayItem[]): MessageRow[] {
-  const albums = albumRows()
-  if (!albums.length) return []
-  const places = new Map(
-    list.flatMap((item) =>
-      messagesOf(item)
-        .flatMap(marksOf)
-        .map((mark) => [mark, item] as const),
-    ),
+export function showsSomeOf(messages: readonly Message[]): (item: DisplayItem) => boolean {
+  const wanted = new Set(messages)
+  return (item) => messagesIn(item).some((message) => wanted.has(message))
+}
+
+/** A row's messages as they are now: who reacted to the second picture of an album, for example, no row tells. */
+const shownBy = (row: MessageRow): Message[] =>
+  (row._mediaItems ?? [(row.__kvdMsg as Message | undefined) ?? currentMsgFromRow(row)]).map(
+    (message) => chat.msgStore.get(String(message.id)) ?? message,
   )
-  return albums.filter(({ _mediaItems: pictures = [] }) => {
-    const now = new Set(pictures.map((picture) => places.get(markOf(picture))))
-    return now.size > 1 && !now.has(undefined)
-  })
-}
 
-const albumRows = (): MessageRow[] => messageRows().filter((row) => row._mediaItems)
-
-const messagesOf = (item: DisplayItem): Message[] => (isMediaGroup(item) ? item.items : [item])
+/** Of what the server doesn't have yet, only pictures on their way stand with others. */
+export const hasPlace = ({ id, client_nonce: nonce }: Message): boolean =>
+  num(id) > 0 || waitingPictures.has(nonce ?? '')
 
 /** What a message is known by: its nonce, until the server has given it an id. No nonce looks like the mark of an id. */
 const markOf = ({ id }: Message): string => (num(id) > 0 ? `#${id}` : String(id))
-
-/** What it may have been known by, too. */
-const marksOf = (message: Message): string[] => [markOf(message), message.client_nonce || markOf(message)]

@@ -2,12 +2,17 @@
 
 const pictures = '.kvdPelorixMediaGroupImg, .kvdPelorixFileImage'
 
-/** Each picture stays until the one in its place can be seen. */
+/** Pictures that are still there stay. Where another one comes, the last one is shown until that can be seen. */
 export function keepingPictures(row: Element, draw: () => void): void {
-  const before = [...row.querySelectorAll<HTMLImageElement>(pictures)]
+  const before: (HTMLImageElement | undefined)[] = [...row.querySelectorAll<HTMLImageElement>(pictures)]
   draw()
-  for (const [at, next] of [...row.querySelectorAll<HTMLImageElement>(pictures)].entries()) {
-    const old = before[at]
+  const now = [...row.querySelectorAll<HTMLImageElement>(pictures)]
+  const same = now.map(({ src }) => {
+    const at = before.findIndex((old) => old?.src === src)
+    return at < 0 ? undefined : before.splice(at, 1, undefined)[0]
+  })
+  for (const [at, next] of now.entries()) {
+    const old = same[at] ?? before[at]
     if (!old?.complete || old.className !== next.className) continue
     next.replaceWith(old)
     if (old.src === next.src) continue

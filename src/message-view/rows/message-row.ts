@@ -4,17 +4,20 @@
  * drawn at once, since a conversation opens with a hundred.
  */
 import { kvdQxScheduleHydrate } from '../../appearance/row-colours.ts'
-import { chat } from '../../core/chat.ts'
-import { isQxChatMediaMsg } from '../../core/model/message-kinds.ts'
 import { kvdAliasMsg } from '../../core/names.ts'
 import { page } from '../../core/page.ts'
-import { isMediaGroup, type DisplayItem, type MediaGroup, type Message } from '../../core/records.ts'
+import { isMediaGroup, messagesIn, type DisplayItem, type Message } from '../../core/records.ts'
 import { fill, num, type Markup } from '../../core/text.ts'
 import { kvdQxScheduleBottomAfterRow } from '../log/log-scroll.ts'
 import { holdLogWhileGrowing } from '../log/steady-log.ts'
 import { kvdQxInitVoiceCardsIn } from '../media/file-cards.ts'
 import { groupAttributes, groupContent, keepGroup, updateGroupRow } from '../media/media-group-row.ts'
-import { brokenAlbums } from '../media/media-grouping.ts'
+import {
+  hasPlace,
+  kvdQxIncrementalMediaDisplayV770,
+  qxChatGroupMediaMessages,
+  showsSomeOf,
+} from '../media/media-grouping.ts'
 import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
 import { rowHtml } from './row-html.ts'
 import { messageRows, type MessageRow } from './row-lookup.ts'
@@ -29,7 +32,7 @@ import {
 } from './row-markup.ts'
 import { insertMsgSorted } from './row-order.ts'
 import { rowElement, signatureAttribute, writeAttributes, type RowAttributes } from './row-parts.ts'
-import { updateRow } from './row-update.ts'
+import { mergeStatuses, stillShows, updateRow } from './row-update.ts'
 import { confirmSends, dropSent, withQueueState } from './unsent-messages.ts'
 
 interface RowOptions {
@@ -45,31 +48,33 @@ export function addMsg(message: DisplayItem, parent?: ParentNode | null, options
   return addMessages([message], parent, options)[0]!
 }
 
-/** The same for a list of messages: the markup of all their new rows is read by the browser at once. */
+/**
+ * The same for a list of messages: the markup of all their new rows is read by the browser at once. Pictures stand with
+ * those on screen to which they belong. Whatever that changes among the others is drawn anew in its place, also for an
+ * empty list.
+ */
 export function addMessages(
-  messages: readonly DisplayItem[],
+  given: readonly DisplayItem[],
   parent?: ParentNode | null,
   options: RowOptions = {},
 ): MessageRow[] {
-  confirmSends(messages)
+  confirmSends(given)
+  const messages = given.flatMap(messagesIn).map(kvdAliasMsg)
+  const shown = shownRows(Boolean(parent))
+  const display = parent ? qxChatGroupMediaMessages(messages) : kvdQxIncrementalMediaDisplayV770(messages, shown.all)
   const isBatch = Boolean(parent || options.canonicalBatch)
-  for (const row of brokenAlbums(messages)) row.remove()
-  const shown = shownRows()
-  const newRows = new Map<string, NewRow>()
-  const drawn = messages.map((message) => {
-    const row = draw(kvdAliasMsg(message), shown, isBatch)
-    if (row instanceof HTMLElement) return row
-    // A message that comes twice has one row, and shows what came last.
-    const key = nonceKey(row.message) || String(row.message.id)
-    const sameMessage = newRows.get(key)
-    if (sameMessage) return Object.assign(sameMessage, row)
-    newRows.set(key, row)
-    return row
-  })
-  const built = buildRows([...newRows.values()])
-  if (parent) parent.append(...built.values())
-  else if (!options.canonicalBatch) place(built)
-  return drawn.map((row) => (row instanceof HTMLElement ? row : built.get(row)!))
+  const rows = drawAll(display, shown, isBatch)
+
+  const own = rows.slice(0, display.filter(showsSomeOf(messages)).length)
+  const isNew = (row: MessageRow) => !row.isConnected
+  place(rows.slice(own.length).filter(isNew))
+  const fresh = own.filter(isNew)
+  if (parent) parent.append(...fresh)
+  else if (!options.canonicalBatch) {
+    place(fresh)
+    for (const row of fresh) if (isOrdinary(row)) kvdQxScheduleBottomAfterRow(row, row.dataset.mine === '1')
+  }
+  return own
 }
 
 /** A row that the log does not have yet. */
@@ -80,49 +85,54 @@ interface NewRow {
   isNotice?: boolean
 }
 
-/** Updates the row that shows the message, or describes the one that is missing. */
-function draw(message: DisplayItem, shown: ShownRows, isBatch: boolean): MessageRow | NewRow {
-  if (isMediaGroup(message)) return drawGroup(message, shown)
-  const inGroup = isQxChatMediaMsg(message) && shown.group(message)
-  if (inGroup) {
-    chat.msgStore.set(String(message.id), message)
-    return inGroup
+/** The rows of a display list. Those that are in no page yet are new. */
+function drawAll(display: readonly DisplayItem[], shown: ShownRows, isBatch: boolean): MessageRow[] {
+  const unchanged = new Map<MessageRow, DisplayItem>()
+  const newRows = new Map<string, NewRow>()
+  const drawn = display.map((item) => {
+    const row = shown.take(item)
+    if (row && !stillShows(row, item)) return update(row, item, isBatch)
+    if (row) {
+      unchanged.set(row, item)
+      return row
+    }
+    // A message that comes twice has one row, and shows what came last.
+    const key = nonceKey(item) || String(item.id)
+    newRows.set(key, Object.assign(newRows.get(key) ?? {}, describe(item)))
+    return newRows.get(key)!
+  })
+  shown.removeReplaced()
+  mergeStatuses(unchanged)
+  const built = buildRows([...newRows.values()])
+  return drawn.map((row) => (row instanceof HTMLElement ? row : built.get(row)!))
+}
+
+function update(row: MessageRow, item: DisplayItem, isBatch: boolean): MessageRow {
+  if (isMediaGroup(item)) {
+    updateGroupRow(row, item)
+    insertMsgSorted(row)
+    return row
   }
-  if (isSystemNotice(message)) return drawNotice(message, shown)
-  const current = withQueueState(message)
-  const nonce = nonceKey(current)
-  const row = shown.byNonce(nonce) ?? shown.byId(current.id)
-  if (!row) {
-    const look = lookOf(current)
-    return { message: current, attributes: rowAttributes(look), content: rowContent(look) }
+  if (isSystemNotice(item)) {
+    writeAttributes(row, noticeAttributes(item))
+    fill(row, noticeContent(item))
+    return row
   }
-  if (nonce && num(row.dataset.mid) > 0 && num(current.id) <= 0) {
+  const nonce = nonceKey(item)
+  if (nonce && num(row.dataset.mid) > 0 && num(item.id) <= 0) {
     dropSent(nonce)
     return row
   }
-  return updateRow(row, current, isBatch)
+  return updateRow(row, withQueueState(item), isBatch)
 }
 
-function drawGroup(group: MediaGroup, shown: ShownRows): MessageRow | NewRow {
-  // Its pictures may stand alone, or in the smaller album that this one was before.
-  const others = group.items.flatMap((item) => [shown.byId(item.id), shown.byNonce(nonceKey(item)), shown.group(item)])
-  const row = shown.byId(group.id) ?? others.find((other) => other?.hasAttribute('data-media-group'))
-  for (const other of others) if (other !== row) other?.remove()
-  if (!row) return { message: group, attributes: groupAttributes(group), content: groupContent(group) }
-  const order = row.dataset.orderId
-  updateGroupRow(row, group)
-  if (row.dataset.orderId !== order) insertMsgSorted(row)
-  return row
-}
-
-function drawNotice(message: Message, shown: ShownRows): MessageRow | NewRow {
-  const row = shown.byId(message.id)
-  const attributes = noticeAttributes(message)
-  const content = noticeContent(message)
-  if (!row) return { message, attributes, content, isNotice: true }
-  writeAttributes(row, attributes)
-  fill(row, content)
-  return row
+function describe(item: DisplayItem): NewRow {
+  if (isMediaGroup(item)) return { message: item, attributes: groupAttributes(item), content: groupContent(item) }
+  if (isSystemNotice(item)) {
+    return { message: item, attributes: noticeAttributes(item), content: noticeContent(item), isNotice: true }
+  }
+  const look = lookOf(withQueueState(item))
+  return { message: look.message, attributes: rowAttributes(look), content: rowContent(look) }
 }
 
 function buildRows(newRows: NewRow[]): Map<NewRow, MessageRow> {
@@ -143,45 +153,59 @@ function buildRows(newRows: NewRow[]): Map<NewRow, MessageRow> {
   return built
 }
 
-/** Puts new rows into the log and takes care of what a batch's caller does itself: colours, links, scrolling. */
-function place(built: Map<NewRow, MessageRow>): void {
+/** Puts new rows into the log and takes care of what a batch's caller does itself: colours and links. */
+function place(rows: readonly MessageRow[]): void {
   // The text that fills an empty conversation makes way for its first message.
   const first = page.log.firstElementChild
-  if (built.size && first?.classList.contains('kvdQxThreadNotice')) first.remove()
-  for (const [{ message, isNotice }, row] of built) {
+  if (rows.length && first?.classList.contains('kvdQxThreadNotice')) first.remove()
+  for (const row of rows) {
     insertMsgSorted(row)
-    if (isNotice || isMediaGroup(message)) continue
-    kvdQxScheduleHydrate(row, true)
-    kvdQxScheduleBottomAfterRow(row, row.dataset.mine === '1')
+    if (isOrdinary(row)) kvdQxScheduleHydrate(row, true)
   }
 }
+
+/** It shows one message, which somebody wrote. */
+const isOrdinary = ({ __kvdMsg: message }: MessageRow): boolean => message !== undefined && !isMediaGroup(message)
 
 interface ShownRows {
-  byId(id: number | string): MessageRow | undefined
-  byNonce(nonce: string): MessageRow | undefined
-  /** The album that shows a picture. */
-  group(picture: Message): MessageRow | undefined
+  all: MessageRow[]
+  /** The row that is to show this from now on, when there is one. */
+  take(item: DisplayItem): MessageRow | undefined
+  /** Takes out what has shown messages that stand elsewhere now. */
+  removeReplaced(): void
 }
 
-/** One walk over the log for any number of questions. `dataset` would make it ten times as long. */
-function shownRows(): ShownRows {
-  const ids = new Map<string, MessageRow>()
-  const nonces = new Map<string, MessageRow>()
-  const pictures = new Map<string, MessageRow>()
-  for (const row of messageRows()) {
+/**
+ * One walk over the log for any number of questions. `dataset` would make it ten times as long. `forElsewhere`: all gets
+ * new rows, which take only the places of those that waited.
+ */
+function shownRows(forElsewhere: boolean): ShownRows {
+  const all = messageRows()
+  const rowOf = new Map<string, MessageRow>()
+  for (const row of all) {
     const nonce = row.getAttribute('data-client-nonce')
-    ids.set(row.getAttribute('data-mid')!, row)
-    if (nonce) nonces.set(nonce, row)
-    for (const picture of row._mediaItems ?? []) {
-      pictures.set(String(picture.id), row)
-      if (picture.client_nonce) pictures.set(nonceKey(picture), row)
-    }
+    rowOf.set(`#${row.getAttribute('data-mid')}`, row)
+    if (nonce) rowOf.set(nonce, row)
+    for (const mark of row._mediaItems?.flatMap(marksOf) ?? []) rowOf.set(mark, row)
   }
-  // Rows leave the log while a list is drawn.
-  const stillShown = (row: MessageRow | undefined) => (row?.parentElement === page.log ? row : undefined)
+  rowOf.delete('')
+  const taken = new Set<MessageRow>()
+  const replaced = new Set(all.filter((row) => row._mediaItems?.some(hasPlace) === false))
   return {
-    byId: (id) => stillShown(ids.get(String(id))),
-    byNonce: (nonce) => stillShown(nonces.get(nonce)),
-    group: (picture) => stillShown(pictures.get(String(picture.id)) ?? pictures.get(nonceKey(picture))),
+    all,
+    take(item) {
+      const rows = messagesIn(item).flatMap((message) => marksOf(message).flatMap((mark) => rowOf.get(mark) ?? []))
+      for (const row of rows) if (!forElsewhere || !row._mediaItems) replaced.add(row)
+      if (forElsewhere) return undefined
+      const row = rows.find((other) => !taken.has(other) && (other._mediaItems !== undefined) === isMediaGroup(item))
+      if (row) taken.add(row)
+      return row
+    },
+    removeReplaced() {
+      for (const row of replaced) if (!taken.has(row)) row.remove()
+    },
   }
 }
+
+/** What a message is known by. The server gives it an id only later. */
+const marksOf = (message: Message): string[] => [nonceKey(message), `#${message.id}`]

@@ -4,9 +4,9 @@
  * second in which it was written. Separators and notices between the rows are not ordered: they follow later.
  */
 import { isQxChatMediaMsg } from '../../core/model/message-kinds.ts'
-import { kvdQxCanonicalMessageOrderIdV734, unconfirmedOrder } from '../../core/model/message-signatures.ts'
+import { unconfirmedOrder } from '../../core/model/message-signatures.ts'
 import { page } from '../../core/page.ts'
-import { isMediaGroup, type DisplayItem } from '../../core/records.ts'
+import { isMediaGroup, messagesIn } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { groupItemIds, isMessageRow, messageRows, type MessageRow } from './row-lookup.ts'
 
@@ -14,14 +14,6 @@ import { groupItemIds, isMessageRow, messageRows, type MessageRow } from './row-
 const tailNotice = '[data-kvd-blocked-notice="1"], [data-kvd-readonly-notice="1"]'
 
 const isConfirmed = (order: number): boolean => order > 0 && order < unconfirmedOrder
-
-/** Writes a row's place on the row. */
-export function kvdQxStampRowOrderV734(row: MessageRow, message: DisplayItem | undefined = row.__kvdMsg): number {
-  const order = kvdQxCanonicalMessageOrderIdV734(message)
-  if (isConfirmed(order)) row.dataset.orderId = String(order)
-  else delete row.dataset.orderId
-  return order
-}
 
 /** The id by which a row is ordered; the largest safe number while the server has no id for it. */
 export function kvdQxRowOrderIdV734(row: HTMLElement | null | undefined): number {
@@ -37,7 +29,7 @@ export function kvdQxRowOrderIdV734(row: HTMLElement | null | undefined): number
 
 /** It, or a picture of it, is on its way to the server. */
 const isUnderWay = ({ __kvdMsg: shown }: MessageRow): boolean =>
-  shown !== undefined && (isMediaGroup(shown) ? shown.items : [shown]).some((message) => message._send_pending === 1)
+  shown !== undefined && messagesIn(shown).some((message) => message._send_pending === 1)
 
 const placeOf = (row: MessageRow): number => (isUnderWay(row) ? unconfirmedOrder : kvdQxRowOrderIdV734(row))
 
@@ -108,7 +100,7 @@ export function kvdQxCommitResidentRowsV737(rows: readonly MessageRow[]): number
   const { log } = page
   const fresh = rows.filter((row) => !row.isConnected)
   if (!log || !fresh.length) return 0
-  const inOrder = fresh.map((row) => ({ row, order: kvdQxRowOrderIdV734(row) }))
+  const inOrder = fresh.map((row) => ({ row, order: placeOf(row) })).filter(({ order }) => isConfirmed(order))
   inOrder.sort((one, other) => one.order - other.order)
   const anchorOf = anchors(messageRows(), endOfRows(log))
   const neighbours = document.createDocumentFragment()
@@ -120,6 +112,7 @@ export function kvdQxCommitResidentRowsV737(rows: readonly MessageRow[]): number
     neighbours.append(row)
   }
   log.insertBefore(neighbours, anchor)
+  for (const row of fresh) if (!row.isConnected) insertMsgSorted(row)
   return fresh.length
 }
 

@@ -5,19 +5,19 @@
 import { kvdQxScheduleHydrate } from '../../appearance/row-colours.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdQxMsgCoreSig, kvdQxMsgVisualSigV664 } from '../../core/model/message-signatures.ts'
-import { isMediaGroup, type DisplayItem, type Message } from '../../core/records.ts'
+import { isMediaGroup, messagesIn, type DisplayItem, type Message } from '../../core/records.ts'
 import { build, fill, num } from '../../core/text.ts'
 import { kvdQxScheduleBottomAfterRow } from '../log/log-scroll.ts'
 import { kvdQxInitVoiceCardsIn } from '../media/file-cards.ts'
 import { kvdQxDeliveryRenderStatusV1, kvdQxShowSentAckV681 } from '../status/delivery-receipts.ts'
-import { updateReactionsUnder } from '../status/reaction-pills.ts'
-import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from '../status/seen-avatars.ts'
+import { updateReactions } from '../status/reaction-pills.ts'
+import { kvdQxShouldShowSeenForMessage, updateSeen } from '../status/seen-avatars.ts'
 import { postTime } from '../times/date-words.ts'
 import { keepingPictures } from './kept-pictures.ts'
 import { showsQuoteOf, updateQuotes } from './quotes.ts'
 import type { MessageRow } from './row-lookup.ts'
 import { lookOf, nonceKey, rowAttributes, rowContent, sourceSlot, type RowLook } from './row-markup.ts'
-import { insertMsgSorted, kvdQxStampRowOrderV734 } from './row-order.ts'
+import { insertMsgSorted } from './row-order.ts'
 import { signatureAttribute, writeAttributes } from './row-parts.ts'
 import { tellFacesShown } from './runs.ts'
 import { tellSendConfirmed } from './unsent-messages.ts'
@@ -25,7 +25,7 @@ import { tellSendConfirmed } from './unsent-messages.ts'
 /** Answers the row that shows the message now: another element when a live row became the marker of a deleted one. */
 export function updateRow(row: MessageRow, message: Message, isBatch: boolean): MessageRow {
   if (stillShows(row, message)) {
-    mergeStatus(row, message)
+    mergeStatuses(new Map([[row, message]]))
     return row
   }
   const look = lookOf(message)
@@ -65,13 +65,17 @@ export function stillShows(row: MessageRow, message: DisplayItem): boolean {
   )
 }
 
-/** Takes over who saw the message and who reacted, which rebuild nothing. */
-function mergeStatus(row: MessageRow, message: Message): void {
-  const merged: Message = { ...(row.__kvdMsg as Message), ...message }
-  row.__kvdMsg = merged
-  updateReactionsUnder(merged.id, merged.reactions ?? {}, num(merged.conversation_id) || chat.current)
-  if (kvdQxShouldShowSeenForMessage(merged, chat.currentConv)) updateSeenUnder(merged.id, merged.seen ?? [])
-  kvdQxStampRowOrderV734(row)
+/** Takes over who saw the messages and who reacted, which rebuild nothing. */
+export function mergeStatuses(items: ReadonlyMap<MessageRow, DisplayItem>): void {
+  const messages = [...items].flatMap(([row, item]) => {
+    if (row.__kvdMsg) row.__kvdMsg = { ...row.__kvdMsg, ...item }
+    if (isMediaGroup(item)) row._mediaItems = [...item.items]
+    return row.__kvdMsg && !isMediaGroup(row.__kvdMsg) ? row.__kvdMsg : messagesIn(item)
+  })
+  if (!messages.length) return
+  updateReactions(Object.fromEntries(messages.map(({ id, reactions = {} }) => [id, reactions])))
+  const seen = messages.filter((message) => kvdQxShouldShowSeenForMessage(message))
+  updateSeen(Object.fromEntries(seen.map((message) => [message.id, message.seen ?? []])))
 }
 
 /** The row was drawn before the server had the message, and the server stored just what it shows. */
@@ -102,7 +106,7 @@ function confirm(row: MessageRow, look: RowLook, justSent: boolean): void {
     for (const status of row.querySelectorAll('.kvdQxDeliveryPending')) status.remove()
   }
   row.querySelector<HTMLElement>('.kvdPelorixSeenUnder')?.setAttribute('data-seen-for', String(message.id))
-  mergeStatus(row, message)
+  mergeStatuses(new Map([[row, message]]))
   insertMsgSorted(row)
   tellSendConfirmed(message)
 }
