@@ -23,7 +23,12 @@ import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view
 import { confirmedRows, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import { flushMessageCache, qxQueueMsgCacheFromStoreV639 } from '../../store/message-cache.ts'
-import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
+import {
+  allButNewest,
+  kvdQxForgetMessageNodeRoot,
+  kvdQxMessageRowsInRootRoot,
+  rowSeams,
+} from '../loading/row-release.ts'
 import { kvdQxApplyLocalMessageDiffV800 } from '../opening/local-paint.ts'
 import {
   isInArchive,
@@ -76,10 +81,11 @@ export function trimLog(): void {
   const wasAtEnd = isAtEnd()
   const viewTop = log.getBoundingClientRect().top
   const places = rows.map((row) => row.getBoundingClientRect())
-  const first = places.findIndex(({ bottom }) => bottom > viewTop - keptPx)
-  const beyond = places.findIndex(({ top }) => top > viewTop + log.clientHeight + keptPx)
+  const nearest = places.findIndex(({ bottom }) => bottom > viewTop - keptPx)
+  const furthest = places.findIndex(({ top }) => top > viewTop + log.clientHeight + keptPx)
+  const beyond = furthest > 0 ? rowSeams(rows).find((at) => at >= furthest)! : rows.length
 
-  const below = beyond > 0 ? rows.slice(beyond).filter(mayGo) : []
+  const below = rows.slice(beyond).filter(mayGo)
   if (below.length) {
     // A copy that still waits to be made would lack them.
     flushMessageCache()
@@ -89,14 +95,14 @@ export function trimLog(): void {
     release(below)
   }
   // Older messages are asked for from the first row up, so here it is all or none, and none while some are on their way.
-  const above = rows.slice(0, Math.max(0, first))
+  const above = allButNewest(rows, rows.length - nearest)
   if (!above.length || olderHistory.qxOlderMessagesBusy || !above.every(mayGo)) return
   release(above)
   olderRowsHaveGone()
   // The first row now has a name and a date above it.
   kvdQxSyncDateSeparatorsV1(log, false)
   if (wasAtEnd) scrollToEnd()
-  else scrollLogTo(log.scrollTop + rows[first]!.getBoundingClientRect().bottom - places[first]!.bottom)
+  else scrollLogTo(log.scrollTop + rows[above.length]!.getBoundingClientRect().bottom - places[above.length]!.bottom)
 }
 
 /**

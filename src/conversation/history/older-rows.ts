@@ -31,6 +31,7 @@ import {
   kvdQxOldestVisibleMessageId,
   kvdQxRowByMid,
 } from '../../message-view/rows/row-lookup.ts'
+import { seams } from '../../message-view/rows/row-order.ts'
 import { kvdQxPrependDateRowsV1 } from '../../message-view/times/date-separators.ts'
 import { kvdQxArchiveGetMetaV741 } from '../../store/archive.ts'
 import {
@@ -123,11 +124,12 @@ export async function kvdQxPrependHistoryRowsV837(
       .map((message) => [String(message.id), message]),
   )
   const display = qxChatGroupMediaMessages([...missing.values()])
+  const cuts = seams(display.map((item) => messagesIn(item).map(({ id }) => num(id))))
   let added = 0
   let first = before
   const joins = () => mayPrepend(scope) && kvdQxOldestVisibleMessageId() === first
   while (display.length && joins()) {
-    const items = display.splice(-rowsPerFrame)
+    const items = display.splice(cuts.findLast((at) => at <= display.length - rowsPerFrame) ?? 0)
     const fragment = document.createDocumentFragment()
     const rows = addMessages(items, fragment)
     // The first rows don't wait for a frame: whoever keeps turning the wheel would never get any.

@@ -25,7 +25,12 @@ import {
 import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
 import { kvdQxArchiveFetchPageV741, messagesOf } from '../../store/archive-sync.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
-import { idsOfRow, kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
+import {
+  allButNewest,
+  idsOfRow,
+  kvdQxForgetMessageNodeRoot,
+  kvdQxMessageRowsInRootRoot,
+} from '../loading/row-release.ts'
 import { kvdQxThreadHistoryOwnsV1, kvdQxThreadHistoryScopeV1, type HistoryScope } from './confirmed-position.ts'
 import { cacheNewest } from './log-window.ts'
 import { noteBeginning, olderHistory, olderRowsHaveGone } from './older-history.ts'
@@ -123,7 +128,7 @@ function prune(): void {
   if (!isChatView() || kvdQxNativeScrollingV733() || logScroll.isHeld) return
   const isWriting = kvdQxAndroidTypingHotV826() || document.activeElement === page.inp
   if (!isWriting && kvdQxLogBottomGap() > nearEndPx) return
-  const rows = kvdQxMessageRowsInRootRoot(page.log).slice(0, -KVD_QXCHAT_ANDROID_LIVE_DOM_CAP_V832)
+  const rows = allButNewest(kvdQxMessageRowsInRootRoot(page.log), KVD_QXCHAT_ANDROID_LIVE_DOM_CAP_V832)
   if (!rows.length) return
   const messages = rows.flatMap(idsOfRow).map((id) => chat.msgStore.get(id))
   for (const row of rows) kvdQxForgetMessageNodeRoot(row, chat.msgStore)

@@ -9,7 +9,7 @@ import type { ApiResult, Message } from '../../core/records.ts'
 import { num, trimmed } from '../../core/text.ts'
 import { isAtEnd, kvdQxNativeScrollingV733 } from '../../message-view/log/log-scroll.ts'
 import { groupItemIds, kvdQxOldestVisibleMessageId } from '../../message-view/rows/row-lookup.ts'
-import { confirmedRows, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
+import { confirmedRows } from '../../message-view/rows/row-order.ts'
 import { kvdQxArchivePutManyV741, type PutOptions } from '../../store/archive-put.ts'
 import {
   kvdQxSameHistoryVisibilityV1,
@@ -18,7 +18,7 @@ import {
   type HistoryPosition,
 } from '../../store/history-record.ts'
 import { loadAgainAfterThis, messageLoad } from '../loading/load-turns.ts'
-import { kvdQxForgetMessageNodeRoot } from '../loading/row-release.ts'
+import { forgetMessages, idsOfRow } from '../loading/row-release.ts'
 import {
   clearCutoff,
   kvdQxThreadHistoryOwnsV1,
@@ -91,10 +91,13 @@ export function kvdQxExpireUnverifiedRowsV1({ position }: HistoryRequest, answer
     const isJudged = floor > 0 || answer.content_mode === 'reconcile'
     if (isJudged && !answer.has_more_after) from = first
   } else if (answer.has_more_before) from = Math.min(first, floor)
-  const expired = rows.filter((row) => kvdQxRowOrderIdV734(row) < from)
-  if (keepForReader(expired)) return
-  for (const row of expired) kvdQxForgetMessageNodeRoot(row, chat.msgStore)
-  if (expired.length) olderRowsHaveGone()
+  const expired = rows
+    .flatMap(idsOfRow)
+    .map(num)
+    .filter((id) => id > 0 && id < from)
+  if (!expired.length || keepForReader(rows.filter((row) => kvdQxRowOrderIdV734(row) < from))) return
+  forgetMessages(new Set(expired))
+  olderRowsHaveGone()
 }
 
 function isAmong(messages: readonly Message[]): (row: HTMLElement) => boolean {

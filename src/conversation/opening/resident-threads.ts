@@ -16,7 +16,7 @@ import { kvdQxArchiveOwnerV741 } from '../../store/local-owner.ts'
 import { clearCutoff, kvdQxThreadHistoryPositionV1, verified } from '../history/confirmed-position.ts'
 import { endsEarly } from '../history/log-window.ts'
 import { olderHistory } from '../history/older-history.ts'
-import { kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
+import { allButNewest, kvdQxForgetMessageNodeRoot, kvdQxMessageRowsInRootRoot } from '../loading/row-release.ts'
 import { joinRest } from './newest-first.ts'
 
 const mostThreads = 3
@@ -49,7 +49,7 @@ export function kvdQxResidentCaptureThreadV738(conversation: number): boolean {
   if (!conversation || !owner || conversation !== chat.current || inHomeMode()) return false
   const rows = kvdQxMessageRowsInRootRoot(log)
   if (!rows.length || endsEarly()) return false
-  const released = rows.slice(0, -mostRows[kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser'])
+  const released = allButNewest(rows, mostRows[kvdQxNativeAndroidRuntimeV800() ? 'app' : 'browser'])
   const msgStore = new Map(chat.msgStore)
   for (const row of released) kvdQxForgetMessageNodeRoot(row, msgStore)
   for (const media of log.querySelectorAll<HTMLMediaElement>('audio, video')) media.pause()

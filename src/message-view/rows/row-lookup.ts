@@ -78,15 +78,15 @@ export function kvdQxFindMediaGroupContainingId(id: number | string): MessageRow
   return wanted ? findRow((row) => row.hasAttribute('data-media-group') && groupItemIds(row).includes(wanted)) : null
 }
 
-/** The oldest message on screen, else the oldest loaded one, 0 for none. */
+/**
+ * The oldest message on screen, else the oldest loaded one, 0 for none. It need not be in the first row: an album stands
+ * where its newest picture does.
+ */
 export function kvdQxOldestVisibleMessageId(): number {
-  if (!page.log) return 0
-  const [first] = messageRows()
-  const pictures = first ? groupItemIds(first) : []
-  return (
-    smallest(pictures.length ? pictures : [num(onlyDigits(first?.dataset.mid))]) ||
-    smallest([...chat.msgStore.keys()].map((key) => num(onlyDigits(key))))
+  const shown = messageRows().flatMap((row) =>
+    row.hasAttribute('data-media-group') ? groupItemIds(row) : num(row.getAttribute('data-mid')),
   )
+  return smallest(shown) || smallest([...chat.msgStore.keys()].map((key) => num(onlyDigits(key))))
 }
 
 function smallest(ids: number[]): number {

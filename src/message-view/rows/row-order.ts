@@ -74,6 +74,22 @@ function standsRight(row: MessageRow): boolean {
   )
 }
 
+/**
+ * The places at which rows can be cut apart, for their lists of ids: all messages above are older than all below. An
+ * album stands where its newest picture does, and others may have written since its oldest; but whoever fetches what was
+ * cut off asks by one id.
+ */
+export function seams(rows: readonly (readonly number[])[]): number[] {
+  const confirmed = rows.map((ids) => ids.filter((id) => id > 0))
+  const oldestFrom = [Infinity]
+  for (const ids of confirmed.toReversed()) oldestFrom.unshift(Math.min(oldestFrom[0]!, ...ids))
+  let newestAbove = 0
+  return oldestFrom.flatMap((oldestBelow, at) => {
+    newestAbove = Math.max(newestAbove, ...(confirmed[at - 1] ?? []))
+    return newestAbove < oldestBelow ? at : []
+  })
+}
+
 /** Puts a row in its place; one that is in the log already moves there. */
 export function insertMsgSorted(row: MessageRow): void {
   const { log } = page
