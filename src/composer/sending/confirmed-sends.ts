@@ -11,7 +11,8 @@ import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
 import { kvdQxRenderConfirmedMediaBatchV770 } from '../../message-view/media/confirmed-media.ts'
-import { addMsg } from '../../message-view/rows/message-row.ts'
+import { addMessages, addMsg } from '../../message-view/rows/message-row.ts'
+import { kvdQxOldestVisibleMessageId } from '../../message-view/rows/row-lookup.ts'
 import { dropPreviews, kvdQxOfflineRemoveRenderedRowV772, rowOfNonce } from './queued-rows.ts'
 import type { SendAnswer } from './send-answer.ts'
 
@@ -31,7 +32,7 @@ export const followSends = sends.add
 export function takeOverSend(answer: SendAnswer, conversationId: number, nonce: string, smooth = false): boolean {
   const id = num(answer.message?.id)
   if (id > 0) showStored(answer.message!, conversationId, smooth)
-  else if (answer.duplicate_deleted) kvdQxOfflineRemoveRenderedRowV772(nonce)
+  else if (answer.duplicate_deleted) dropWaiting(nonce)
   if (answer.link_preview_pending) sends.tell((follower) => follower.previewFollows?.(conversationId, id))
   return id > 0
 }
@@ -40,6 +41,9 @@ function showStored(stored: Message, conversationId: number, smooth: boolean): v
   let message = stored
   sends.tell((follower) => (message = follower.stored?.(message) ?? message))
   if (conversationId !== chat.current) return
+  // Its answer had got lost, and much was written since: it comes with what stands around it. Alone, it would hide that
+  // something lies between.
+  if (num(message.id) < kvdQxOldestVisibleMessageId()) return dropWaiting(message.client_nonce ?? '')
   const after = Math.max(0, chat.lastId)
   chat.msgStore.set(String(message.id), message)
   const waiting = message.client_nonce ? rowOfNonce(message.client_nonce) : null
@@ -47,4 +51,10 @@ function showStored(stored: Message, conversationId: number, smooth: boolean): v
   if (waiting) dropPreviews(waiting)
   sends.tell((follower) => follower.shown?.(conversationId, after))
   forceLogBottom(smooth, true)
+}
+
+function dropWaiting(nonce: string): void {
+  kvdQxOfflineRemoveRenderedRowV772(nonce)
+  // It may have stood in an album.
+  addMessages([])
 }
