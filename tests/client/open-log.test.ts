@@ -3,14 +3,14 @@
  * then what an opening would draw. A walk by chance finds the orders that nobody thinks of. Longer ones:
  *   VITE_SEED=1 VITE_SEEDS=50 VITE_STEPS=1000 npm test -- tests/client/open-log.test.ts
  */
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { showDeletion } from '../../src/actions/deleted-rows.ts'
 import { takeOverSend } from '../../src/composer/sending/confirmed-sends.ts'
 import { forgetHistoryPosition } from '../../src/conversation/history/confirmed-position.ts'
 import { trimLog } from '../../src/conversation/history/log-window.ts'
 import { beginOlderHistory, olderHistory } from '../../src/conversation/history/older-history.ts'
 import { kvdQxArchiveHydrateCurrentThreadV741 } from '../../src/conversation/history/older-rows.ts'
-import { loadMessages } from '../../src/conversation/loading/load-messages.ts'
+import { installMessageLoading, loadMessages } from '../../src/conversation/loading/load-messages.ts'
 import { resetMessageLoad } from '../../src/conversation/loading/load-turns.ts'
 import { kvdQxRefreshMessageByIdV796 } from '../../src/conversation/loading/message-patches.ts'
 import { paintFromDevice } from '../../src/conversation/opening/first-paint.ts'
@@ -55,6 +55,8 @@ let id = 0
 let seconds = 0
 /** Photos on their way to the site, those of one send in their order. */
 let sends: Message[][] = []
+
+beforeAll(installMessageLoading)
 
 beforeEach(() => {
   // The device remembers what others have read on it.
@@ -181,7 +183,11 @@ function rests(): void {
 const readsBack = () => kvdQxArchiveHydrateCurrentThreadV741(1, true)
 
 async function load(full: boolean): Promise<void> {
-  await loadMessages(false, full)
+  const answered = loadMessages(false, full)
+  // The answer knows nothing of this.
+  if (below(2)) await oneOf([photoArrives, repeats, edits, deletesForMe])()
+  await answered
+  await loadMessages(false, false)
   // Another load may have had its turn first.
   await vi.waitFor(() => {
     const oldest = kvdQxOldestVisibleMessageId()

@@ -9,7 +9,7 @@ import type { ApiResult, Message } from '../../core/records.ts'
 import { num, trimmed } from '../../core/text.ts'
 import { isAtEnd, kvdQxNativeScrollingV733 } from '../../message-view/log/log-scroll.ts'
 import { groupItemIds, kvdQxOldestVisibleMessageId } from '../../message-view/rows/row-lookup.ts'
-import { confirmedRows } from '../../message-view/rows/row-order.ts'
+import { confirmedRows, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { kvdQxArchivePutManyV741, type PutOptions } from '../../store/archive-put.ts'
 import {
   kvdQxSameHistoryVisibilityV1,

@@ -35,7 +35,10 @@ export function kvdQxDropSendAcksThroughV766(conversation: number, cutoff: numbe
   }
 }
 
-/** The messages of a whole page that was asked for at `askedAt` (ms), with what was sent since. */
+/**
+ * The messages of a whole page that was asked for at `askedAt` (ms), with what was sent since. An older one belongs to the
+ * pages before: its answer has come late.
+ */
 export function kvdQxMergeLocalSendAcksIntoSnapshotV742(
   conversation: number,
   messages: readonly Message[],
@@ -43,12 +46,14 @@ export function kvdQxMergeLocalSendAcksIntoSnapshotV742(
   now = Date.now(),
 ): Message[] {
   const confirmed = new Set(messages.map(({ id }) => num(id)))
+  const first = num(messages[0]?.id)
   const missing: Message[] = []
   for (const [id, ack] of kvdQxRecentLocalSendAcksV742) {
     const age = now - ack.acknowledgedAt
     const isOver = age > longestAgeMs || age < -clockToleranceMs || confirmed.has(id)
     if (isOver) kvdQxRecentLocalSendAcksV742.delete(id)
-    else if (ack.conversation === conversation && ack.acknowledgedAt >= askedAt) missing.push({ ...ack.message })
+    else if (ack.conversation === conversation && ack.acknowledgedAt >= askedAt && id > first)
+      missing.push({ ...ack.message })
   }
   return [...messages, ...missing].sort((one, other) => num(one.id) - num(other.id))
 }
