@@ -22,7 +22,12 @@ export function directoryFor(site: Directories, memberId: number): Directory {
   const unseen = unseenBy(db, memberId)
   const hidden = hiddenBy(db, memberId)
   const nicknames = pairsOf(db, 'SELECT peer_id, name AS value FROM nicknames WHERE member_id = ?', memberId)
-  const friendships = pairsOf(db, 'SELECT peer_id, status AS value FROM friendships WHERE member_id = ?', memberId)
+  const friendships = pairsOf(
+    db,
+    `SELECT peer_id, 'accepted' AS value FROM friendships WHERE member_id = ?1 UNION ALL
+     SELECT peer_id, status FROM friendships WHERE member_id = ?1 AND status <> 'accepted'`,
+    memberId,
+  )
   return {
     version: hashOf([everybody.version, memberId, [...unseen], hidden, nicknames, friendships]),
     fields() {

@@ -74,6 +74,11 @@ export const accounts: Subject = {
     'CREATE INDEX friendships_of_peer ON friendships (peer_id)',
     // They have left; what was theirs is on its way out.
     'ALTER TABLE members ADD COLUMN gone INTEGER NOT NULL DEFAULT 0',
+    // Where all are friends, only these few are worth a look. With all columns, or the index of all would be preferred.
+    'DROP INDEX friendships_blocked',
+    `CREATE INDEX blocks_of_member ON friendships (member_id, peer_id) WHERE status = 'blocked'`,
+    `CREATE INDEX blocks_of_peer ON friendships (peer_id, member_id) WHERE status = 'blocked'`,
+    `CREATE INDEX other_than_friends ON friendships (member_id, peer_id, status) WHERE status <> 'accepted'`,
   ],
 
   actions: {
