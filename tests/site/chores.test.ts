@@ -147,6 +147,12 @@ test('who leaves the site is on no list at once, and in no table soon', () => {
   db.run('INSERT INTO friendships VALUES (?1, ?2, 1), (?2, ?1, 1)', anna, bence)
   db.run('INSERT INTO member_access VALUES (?, ?, 0, 0, 0)', reka, bence)
 
+  // They may be thousands, which the account would take along in one step.
+  db.run(`CREATE TRIGGER none_left BEFORE DELETE ON members
+    WHEN EXISTS (SELECT 1 FROM friendships WHERE old.id IN (member_id, peer_id))
+      OR EXISTS (SELECT 1 FROM member_access WHERE old.id IN (member_id, peer_id))
+    BEGIN SELECT raise(ABORT, 'There is still something'); END`)
+
   removeMember(site, bence)
   expect(allMembers(db).map(({ name }) => name)).toEqual(['Anna', 'Réka'])
   expect(hiddenBy(db, reka)).toEqual([])

@@ -56,7 +56,8 @@ function removeSome(site: Site): number | undefined {
   const member = db.get('SELECT id, avatar FROM members WHERE gone = 1 LIMIT 1')
   if (!member) return undefined
   const { id, avatar } = member
-  if (removeStory(site, id) || removePlace(site, id) || removeWords(site, id) || removeMarks(db, id)) return 0
+  if (removeStory(site, id) || removePlace(site, id) || removeWords(site, id)) return 0
+  if (removeMarks(db, id) || removeTies(db, id)) return 0
   db.run('DELETE FROM spent_nonces WHERE member_id = ?', id)
   db.run('DELETE FROM members WHERE id = ?', id)
   db.afterWrite(() => {
@@ -109,7 +110,7 @@ function removeWords(site: Site, memberId: number): boolean {
   return messages.length > 0
 }
 
-/** What they have read, got and not read. All else is little, and goes with the account. */
+/** What they have read, got and not read. */
 function removeMarks(db: Database, memberId: number): boolean {
   const { ids } = db.get(
     `SELECT json_group_array(message_id) AS ids FROM (
@@ -122,6 +123,22 @@ function removeMarks(db: Database, memberId: number): boolean {
   }
   return ids !== '[]'
 }
+
+/** Everything else of which a member can have thousands, by what tells it apart. The rest goes with the account. */
+const ties = [
+  ['friendships', 'member_id', 'peer_id'],
+  ['friendships', 'peer_id', 'member_id'],
+  ['member_access', 'member_id', 'peer_id'],
+  ['member_access', 'peer_id', 'member_id'],
+  ['reactions', 'member_id', 'message_id'],
+  ['story_views', 'member_id', 'story_id'],
+]
+
+const removeTies = (db: Database, memberId: number): boolean =>
+  ties.some(([table, own, other]) => {
+    const some = `SELECT ${own}, ${other} FROM ${table} WHERE ${own} = ? LIMIT 50`
+    return db.run(`DELETE FROM ${table} WHERE (${own}, ${other}) IN (${some})`, memberId).changes > 0
+  })
 
 /** Makes a conversation do without the member; it ends when nobody else is in it. */
 function handOver(site: Site, conversationId: number, memberId: number): void {
