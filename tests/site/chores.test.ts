@@ -6,7 +6,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { removeMember } from '../../site/server/accounts/member-removal.ts'
 import { placeOf } from '../../site/server/conversations/conversation-access.ts'
 import { openGroup, openPrivate, takeOut, addMembers } from '../../site/server/conversations/conversation-lifecycle.ts'
-import { firstUnreadId, markRead, unreadAmong, unreadCount } from '../../site/server/conversations/read-marks.ts'
+import { conversationsFor } from '../../site/server/conversations/conversation-records.ts'
+import {
+  firstUnreadId,
+  markRead,
+  unreadAmong,
+  unreadCount,
+  unreadMessages,
+} from '../../site/server/conversations/read-marks.ts'
 import { createChores } from '../../site/server/ground/chores.ts'
 import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
 import { createHub } from '../../site/server/ground/hub.ts'
@@ -101,9 +108,17 @@ test('a thousand messages are read with one tap, and noted afterwards', () => {
   expect(db.get('SELECT min(at) AS first, max(at) AS last FROM reads')).toEqual({ first: openedAt, last: openedAt })
 })
 
-test('who has missed thousands of messages begins with the newest', () => {
+test('who has missed thousands of messages begins with the newest, and has them counted to a thousand', () => {
   const cid = openGroup(db, anna, 'Nagy', [bence, reka])
   const ids = say(cid, anna, 2500)
+  const other = openPrivate(db, anna, bence).id
+  say(other, anna, 2)
+  const { conversations } = conversationsFor({ ...site, keyedHash: () => '' }, bence)
+  expect(conversations.map(({ id, unread }) => [id, unread])).toEqual([
+    [other, 2],
+    [cid, 1000],
+  ])
+  expect([unreadCount(db, placeOf(site, caller(bence), cid)), unreadMessages(db, bence)]).toEqual([1000, 1000])
   const openedAt = Date.now() / 1000
   const first = () => firstUnreadId(db, placeOf(site, caller(bence), cid), openedAt)
   const before = first()

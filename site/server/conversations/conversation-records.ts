@@ -14,6 +14,7 @@ import {
 } from './conversation-access.ts'
 import { themeOf } from './conversation-theme.ts'
 import { messageRecords, type MessageRecord } from './message-records.ts'
+import { unreadCounts } from './read-marks.ts'
 
 /** Faces that stand for a group. */
 const mostFaces = 6
@@ -147,15 +148,3 @@ function lastMessages(site: Site, memberId: number, ids: string): Map<number, Me
   )
   return new Map(messageRecords(site, rows, { reader: memberId }).map((message) => [message.conversation_id, message]))
 }
-
-const unreadCounts = (db: Database, memberId: number, ids: string): Map<number, number> =>
-  new Map(
-    db
-      .all(
-        `SELECT conversation_id, count(*) AS count FROM still_unread
-         WHERE member_id = ? AND conversation_id IN (SELECT value FROM json_each(?)) GROUP BY conversation_id`,
-        memberId,
-        ids,
-      )
-      .map((row) => [row.conversation_id, row.count]),
-  )

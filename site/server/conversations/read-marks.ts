@@ -21,16 +21,41 @@ const nowSeconds = () => Date.now() / 1000
 
 const latelySince = (openedAt: number): number => Math.max(openedAt, nowSeconds() - latelySeconds)
 
+/**
+ * Whoever never opens a large group has hundreds of thousands of unread messages there, and each new one has them counted
+ * again: no device shows more than "99+", or asks whether there are more than this.
+ */
+const mostCounted = 1000
+
+const countUnread = (condition: string): string =>
+  `(SELECT count(*) FROM (SELECT 1 FROM still_unread WHERE ${condition} LIMIT ${mostCounted}))`
+
 /** As the conversation list shows it: a conversation that was marked unread by hand counts as one message. */
 export function unreadCount(db: Database, place: Place): number {
   const row = db.get(
-    `SELECT max(marked_unread, (SELECT count(*) FROM still_unread WHERE member_id = ?1 AND conversation_id = ?2)) AS count
+    `SELECT max(marked_unread, ${countUnread('member_id = ?1 AND conversation_id = ?2')}) AS count
      FROM participants WHERE member_id = ?1 AND conversation_id = ?2`,
     place.member_id,
     place.id,
   )
   return row?.count ?? 0
 }
+
+/** By conversation, without the marks by hand. `conversationIds`: JSON text. */
+export const unreadCounts = (db: Database, memberId: number, conversationIds: string): Map<number, number> =>
+  new Map(
+    db
+      .all(
+        `SELECT value AS id, ${countUnread('member_id = ? AND conversation_id = value')} AS count FROM json_each(?)`,
+        memberId,
+        conversationIds,
+      )
+      .map(({ id, count }) => [id, count]),
+  )
+
+/** In all conversations, for the badge of the app. */
+export const unreadMessages = (db: Database, memberId: number): number =>
+  db.get(`SELECT ${countUnread('member_id = ?')} AS count`, memberId)?.count ?? 0
 
 /** Nobody reads on through more messages, and their page would not bear them: whoever has missed more begins later. */
 const longestBacklog = 2000
@@ -165,8 +190,10 @@ function noteRead(
  * Answers how many messages that were.
  */
 export function leaveForLater({ db, chores }: Pick<Site, 'db' | 'chores'>, place: Place, at: number | null): number {
+  const these = 'member_id = ?1 AND conversation_id = ?2'
   const { count, newest } = db.get(
-    `SELECT count(*) AS count, max(message_id) AS newest FROM still_unread WHERE member_id = ? AND conversation_id = ?`,
+    `SELECT ${countUnread(these)} AS count,
+       (SELECT message_id FROM still_unread WHERE ${these} ORDER BY message_id DESC LIMIT 1) AS newest`,
     place.member_id,
     place.id,
   )!

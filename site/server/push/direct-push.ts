@@ -2,10 +2,10 @@
  * Pushes to one member that belong to no conversation: a reminder that they have set, an alarm that somebody has
  * raised. They come whatever the member has muted.
  */
+import { unreadMessages } from '../conversations/read-marks.ts'
 import type { Push } from '../ground/site.ts'
 import type { Site } from '../ground/site.ts'
 import { subscriptionsOf } from './message-push.ts'
-import { unreadMessages } from './push-words.ts'
 
 interface Occasion {
   kind: 'reminder' | 'sos'

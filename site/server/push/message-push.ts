@@ -2,6 +2,7 @@
  * Tells members of messages and reactions while their chat is closed, and takes back what is over. Whether somebody still
  * wants to hear of it is decided when the push goes out, since by then it may have been read.
  */
+import { unreadMessages } from '../conversations/read-marks.ts'
 import type { Database } from '../ground/database.ts'
 import { guarded } from '../ground/report.ts'
 import type { Settings } from '../ground/settings.ts'
@@ -16,7 +17,6 @@ import {
   newsOfReaction,
   newsOfReading,
   newsOfRemoval,
-  unreadMessages,
 } from './push-words.ts'
 
 /** Whoever has the conversation before them on one device reads it within this time: the others keep still. */

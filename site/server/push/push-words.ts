@@ -11,6 +11,7 @@ import { deletedWords, kvdQxMessageUiLabel } from '../../../src/message-view/row
 import { isBlocked, lastMessageId, placeIn } from '../conversations/conversation-access.ts'
 import { fileAddress } from '../conversations/message-records.ts'
 import { oneLine } from '../conversations/message-text.ts'
+import { unreadMessages } from '../conversations/read-marks.ts'
 import type { Database, Row } from '../ground/database.ts'
 import type { Push } from '../ground/site.ts'
 import { avatarAddress } from '../members/members.ts'
@@ -55,10 +56,15 @@ export function newsOfReaction(db: Database, messageId: number, byId: number): P
  * device has not shown yet is news like any other. Null when there is none.
  */
 export function newsAfterChange(db: Database, memberId: number, { id, conversation_id }: Row): Push | null {
-  const unread = 'SELECT max(message_id) AS newest FROM still_unread WHERE member_id = ? AND conversation_id = ?'
-  const newest: number = db.get(unread, memberId, conversation_id)?.newest ?? 0
-  const push = newsOfMessage(db, memberId, newest)
-  return push && newest <= id ? { ...push, quiet: 1 } : push
+  const unread = db.get(
+    `SELECT message_id AS newest FROM still_unread WHERE member_id = ? AND conversation_id = ?
+     ORDER BY message_id DESC LIMIT 1`,
+    memberId,
+    conversation_id,
+  )
+  if (!unread) return null
+  const push = newsOfMessage(db, memberId, unread.newest)
+  return push && unread.newest <= id ? { ...push, quiet: 1 } : push
 }
 
 /** That there is no such message any more; null when there is. `message`: as it was. */
@@ -164,6 +170,3 @@ function personFor(db: Database, memberId: number, personId: number): { name: st
   // Notifications show no drawings.
   return { name, picture: avatar && !avatar.endsWith('.svg') ? avatarAddress + avatar : '' }
 }
-
-export const unreadMessages = (db: Database, memberId: number): number =>
-  db.get('SELECT count(*) AS count FROM still_unread WHERE member_id = ?', memberId)?.count ?? 0
