@@ -26,6 +26,8 @@ export interface State {
   conversations: Conversation[]
   online?: NameMap<number>
   last_seen?: NameMap<number>
+  /** How far these two maps go. */
+  presence_probe?: string
   realtime_channels?: Record<string, string>
   bubble_colors?: NameMap<string>
   chat_font_size?: number

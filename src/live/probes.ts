@@ -34,8 +34,6 @@ const betweenForcedPresencesMs = 1200
 const betweenHomeTypingsMs = 3800
 const lookAgainMs = 1000
 
-/** With it the server names only those who were here since an answer, whose map this is. */
-let presence: { probe: string; lastSeen?: NameMap<number> } = { probe: '' }
 let asksPresence = false
 let presenceAskedAt = 0
 
@@ -50,26 +48,23 @@ export async function loadPresenceFastVRoot(force = false): Promise<boolean> {
   }
   asksPresence = true
   presenceAskedAt = Date.now()
-  const { probe, lastSeen } = presence
-  const isHeld = probe !== '' && lastSeen === chat.state.last_seen
-  const answer = await api(`presence_overview${isHeld ? `&presence_probe=${probe}` : ''}`, {}, 'GET')
+  // With the probe the server names only those who were here since the maps that belong to it.
+  const { presence_probe: probe, last_seen: lastSeen } = chat.state
+  const answer = await api(`presence_overview${probe ? `&presence_probe=${probe}` : ''}`, {}, 'GET')
   asksPresence = false
   if (!answer.ok || !chat.state) return false
-  if (answer.partial && lastSeen !== chat.state.last_seen) return loadPresenceAnew()
+  if (answer.partial && lastSeen !== chat.state.last_seen) {
+    // A new state has come meanwhile, to which the answer does not belong.
+    askLater(loadPresenceNow)
+    return false
+  }
   chat.state.online = mapIn(answer.online)
   chat.state.last_seen = { ...(answer.partial ? lastSeen : {}), ...mapIn(answer.last_seen) }
-  presence = { probe: trimmed(answer.presence_probe), lastSeen: chat.state.last_seen }
+  chat.state.presence_probe = trimmed(answer.presence_probe)
   chat.state.server = Math.max(0, num(answer.server)) || chat.state.server
   if (chat.currentConv) updateTypingIndicator()
   else kvdQxPatchHomePresenceV722()
   return true
-}
-
-/** A new state has come meanwhile, to which the answer does not belong. */
-function loadPresenceAnew(): false {
-  presence = { probe: '' }
-  askLater(loadPresenceNow)
-  return false
 }
 
 const loadPresenceNow = (): Promise<boolean> => loadPresenceFastVRoot(true)

@@ -88,13 +88,13 @@ test('who was here since the last answer joins those of whom it told', async () 
   await loadPresenceFastVRoot(true)
   expect(chat.state!.last_seen).toEqual({ Bence: 9, Réka: 6 })
 
-  // A new state has its own map, to which no changes belong.
-  chat.state = { ...chat.state!, last_seen: { Réka: 6 } }
+  // A new state has its own maps and their probe: nobody loads everybody twice.
+  chat.state = { ...chat.state!, last_seen: { Bence: 9, Réka: 6 }, presence_probe: 'b.1' }
   await vi.advanceTimersByTimeAsync(1300)
-  overview({ last_seen: { Réka: 7 } })
+  overview({ last_seen: { Réka: 7 }, partial: 1 })
   await loadPresenceFastVRoot(true)
-  expect(site.asked('presence_overview').map(({ query }) => query.get('presence_probe'))).toEqual([null, 'a.1', null])
-  expect(chat.state.last_seen).toEqual({ Réka: 7 })
+  expect(site.asked('presence_overview').map(({ query }) => query.get('presence_probe'))).toEqual([null, 'a.1', 'b.1'])
+  expect(chat.state.last_seen).toEqual({ Bence: 9, Réka: 7 })
 })
 
 test('the typing line outlasts a pause, and never follows the member into another conversation', async () => {

@@ -27,6 +27,7 @@ function content({ conversations, ...state }: Answer): Answer {
     'typing',
     'online',
     'last_seen',
+    'presence_probe',
     'state_fingerprint',
     'state_probe',
     'realtime_channels',

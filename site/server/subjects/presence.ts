@@ -70,8 +70,7 @@ export const presence: Subject = {
   },
 
   passing(site, caller, state) {
-    const { online, last_seen } = overview(site, caller)
-    Object.assign(state, { online, last_seen })
+    Object.assign(state, overview(site, caller))
     const typing = typingFor(site, caller.id)
     for (const conversation of state.conversations as Answer[]) {
       conversation.typing = typing[Number(conversation.id)] ?? []
