@@ -2,6 +2,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { removeMember } from '../../site/server/accounts/member-removal.ts'
 import { placeOf } from '../../site/server/conversations/conversation-access.ts'
@@ -18,8 +19,10 @@ import { createChores } from '../../site/server/ground/chores.ts'
 import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
 import { createHub } from '../../site/server/ground/hub.ts'
 import type { Site } from '../../site/server/ground/site.ts'
+import type { Request } from '../../site/server/ground/subject.ts'
 import { allMembers, createMember, hiddenBy } from '../../site/server/members/members.ts'
 import { subjects } from '../../site/server/subjects.ts'
+import { stateSubject } from '../../site/server/web/state.ts'
 
 let folder: string
 let db: Database
@@ -83,6 +86,22 @@ test('a chore that fails is taken up again', () => {
   expect(steps).toHaveBeenCalledTimes(3)
   expect(reported).toHaveBeenCalledOnce()
   reported.mockRestore()
+})
+
+test('when everybody asks at once for all that there is, others have their turn in between', async () => {
+  const { state } = stateSubject([]).reads!
+  const answered: unknown[] = []
+  for (const id of [anna, bence, reka]) {
+    void Promise.resolve(state!(site, { caller: caller(id), fields: {} } as Request)).then((state) =>
+      answered.push(state),
+    )
+  }
+  const after = new Set<number>()
+  while (answered.length < 3) {
+    after.add(answered.length)
+    await nextRound()
+  }
+  expect([...after]).toEqual([0, 1, 2])
 })
 
 test('a thousand messages are read with one tap, and noted afterwards', () => {

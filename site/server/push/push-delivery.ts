@@ -3,7 +3,8 @@
  * still waits is replaced by something newer about the same conversation, as it would be on the screen.
  */
 import https from 'node:https'
-import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+import { inLine } from '../ground/in-line.ts'
 import { reportFailure } from '../ground/report.ts'
 import type { Push, PushDelivery, Subscription } from '../ground/site.ts'
 import { connectorTo, NothingThere } from '../outside/foreign-web.ts'
@@ -40,10 +41,8 @@ export const isTaken = (status: number): boolean => status >= 200 && status < 30
 /** `forget` is called with each endpoint that there is no more. */
 export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) => void): PushDelivery {
   const queues = new Map<string, Queue>()
-  let lastInLine = Promise.resolve()
-
-  /** Requests are answered between two pushes: one message may go to hundreds of browsers. */
-  const waitInLine = (): Promise<void> => (lastInLine = lastInLine.then(() => nextRound()))
+  /** One message may go to hundreds of browsers. */
+  const waitInLine = inLine()
 
   async function work(to: Subscription, queue: Queue): Promise<void> {
     // What is added meanwhile comes last.

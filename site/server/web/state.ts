@@ -14,13 +14,16 @@ import { conversationsFor } from '../conversations/conversation-records.ts'
 import { typingFor } from '../conversations/typing.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import { flag, text } from '../ground/fields.ts'
+import { inLine } from '../ground/in-line.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { directoryFor } from '../members/directory.ts'
 
 export function stateSubject(subjects: Subject[]): Subject {
+  const waitInLine = inLine()
+
   /** Only a client that names a fingerprint holds a state: the others get the full one, whatever else they send. */
-  function answerState(site: Site, { caller, fields }: Request): Answer {
+  async function answerState(site: Site, { caller, fields }: Request): Promise<Answer> {
     const held = text(fields, 'state_fingerprint')
     const heldProbe = text(fields, 'state_probe')
     const state_probe = `${caller.sessionId}.${site.hub.version(caller.id)}`
@@ -37,6 +40,8 @@ export function stateSubject(subjects: Subject[]): Subject {
       return { partial: 1, changed, ...changes, state_fingerprint: `${heldDirectory}.`, state_probe, server }
     }
 
+    // After a start, and after a change for everybody, all ask at once for all that there is.
+    await waitInLine()
     const member = site.db.get('SELECT * FROM members WHERE id = ?', caller.id) ?? {}
     const state: Answer = Object.assign({}, ...subjects.map((subject) => subject.state?.(site, member, caller)))
     const directory = directoryFor(site, caller.id)
