@@ -1,6 +1,8 @@
 // A community after five years (large-community.ts). "Held" is how long the server's one thread answers nobody: the
 // longest wait of somebody who asks it all the time.
+import Libsql from 'libsql'
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import {
   constants,
   copyFileSync,
@@ -15,7 +17,9 @@ import {
 import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as passing } from 'node:timers/promises'
 import { gunzipSync } from 'node:zlib'
+import { WebSocket } from 'ws'
 import { root } from '../setup.mjs'
 import { bundled, serve } from './site.mjs'
 
@@ -27,7 +31,9 @@ export async function* growthRows({ buildFolder, visit }, times) {
     yield* editRows(site, times)
     yield* noticeRows(site)
     yield* stateRows(site, times)
+    yield* missedRows(site, times)
     yield* arrivalRows(site, times)
+    yield* returnRows(site)
     yield* phoneRows(site, visit, times)
     yield* leavingRows(site)
   } finally {
@@ -63,20 +69,20 @@ async function openLargeSite(buildFolder) {
   const running = await serve(buildFolder, dataFolder)
   const { address } = running
   server = running.server
-  return { site: { ...community, address, ...memberOf(community, address) }, close }
+  return { site: { ...community, dataFolder, address, ...memberOf(community, address) }, close }
 }
 
 /** `ask` answers the record and how many bytes came over the line, `send` posts. */
 function memberOf({ sessions }, address) {
-  const headersOf = (member) => ({
+  const headersOf = (member, visible = true) => ({
     Cookie: `pelorix_session=${sessions[member]}`,
     Origin: address,
-    'X-KVD-Client-Visible': '1',
+    'X-KVD-Client-Visible': visible ? '1' : '0',
   })
-  const ask = (member, action, fields = {}) =>
+  const ask = (member, action, fields = {}, { visible } = {}) =>
     new Promise((resolve, reject) => {
       const query = new URLSearchParams({ api: action, ...fields })
-      const headers = { ...headersOf(member), 'Accept-Encoding': 'gzip' }
+      const headers = { ...headersOf(member, visible), 'Accept-Encoding': 'gzip' }
       get(`${address}/chat/?${query}`, { headers }, async (response) => {
         const chunks = []
         for await (const chunk of response) chunks.push(chunk)
@@ -93,7 +99,9 @@ function memberOf({ sessions }, address) {
     })
     return response.json()
   }
-  return { ask, send }
+  const listen = (member) =>
+    new WebSocket(`${address.replace('http', 'ws')}/chat/realtime`, { headers: headersOf(member) })
+  return { ask, send, listen }
 }
 
 /** The longest wait of somebody else, in ms, while `work` runs and for a moment afterwards. */
@@ -199,14 +207,29 @@ async function* stateRows(site, times) {
   }
 }
 
+/** They have the chat open, but have not looked into the large group for years. */
+async function* missedRows(site, times) {
+  const row = { what: 'A message where somebody has 230,000 unread ones: the site is held', needs: [], goal: 10 }
+  const member = site.absent.at(-1)
+  let state = (await site.ask(member, 'state')).answer
+  for (let run = 0; run < times; run++) {
+    await site.send(site.ordinary[0], 'send', { conversation_id: site.largeGroup, body: `Itt vagyok ${run}` })
+    const tokens = { state_fingerprint: state.state_fingerprint, state_probe: state.state_probe, state_changes: 1 }
+    const { held, result } = await heldBy(site, () => site.ask(member, 'state', tokens), 0)
+    state = result.answer
+    row.needs.push(held)
+  }
+  yield row
+}
+
 async function* arrivalRows(site, times) {
-  const [member] = site.ordinary
-  const { state_fingerprint } = (await site.ask(member, 'state')).answer
-  const { presence_probe } = (await site.ask(member, 'presence_overview')).answer
   const size = { what: 'After a new start of the site each member loads, packed', unit: ' kB', needs: [], goal: 50 }
   const held = { what: '… the site is held', needs: [], goal: 20 }
   const presence = { what: 'Somebody comes or goes: the site is held for each who hears of it', needs: [], goal: 10 }
-  for (let run = 0; run < times; run++) {
+  // What one member has asked for lies in the memory then.
+  for (const member of site.ordinary.slice(0, times)) {
+    const { state_fingerprint } = (await site.ask(member, 'state')).answer
+    const { presence_probe } = (await site.ask(member, 'presence_overview')).answer
     const tokens = { state_fingerprint: `${state_fingerprint.split('.')[0]}.`, state_probe: 'x', state_changes: 1 }
     const { held: ms, result } = await heldBy(site, () => site.ask(member, 'state', tokens), 0)
     size.needs.push(result.bytes / 1000)
@@ -215,6 +238,41 @@ async function* arrivalRows(site, times) {
     presence.needs.push((await heldBy(site, look, 0)).held)
   }
   yield* [size, held, presence]
+}
+
+/** The site has started anew, and whoever had the chat open comes back within a second or two. */
+async function* returnRows(site) {
+  const row = { what: `${site.online.length} members come back at once: the site is held`, needs: [], goal: 200 }
+  const directories = new Map()
+  for (const member of site.online) {
+    const { answer } = await site.ask(member, 'state', {}, { visible: false })
+    directories.set(member, answer.state_fingerprint.split('.')[0])
+  }
+
+  async function comeBack(member) {
+    await passing(900 * Math.random())
+    const socket = site.listen(member)
+    await once(socket, 'open')
+    let presence_probe = 'x'
+    let asking
+    const lookWhoIsThere = async () => {
+      await passing(70 + 120 * Math.random())
+      presence_probe = (await site.ask(member, 'presence_overview', { presence_probe })).answer.presence_probe
+      asking = undefined
+    }
+    socket.on('message', (frame) => {
+      if (JSON.parse(frame).kind === 'presence') asking ??= lookWhoIsThere()
+    })
+    const tokens = { state_fingerprint: `${directories.get(member)}.`, state_probe: 'x', state_changes: 1 }
+    presence_probe = (await site.ask(member, 'state', tokens)).answer.presence_probe
+    return socket
+  }
+
+  // Who has come is told twice meanwhile.
+  const { held, result } = await heldBy(site, () => Promise.all(site.online.map(comeBack)), 12_000)
+  for (const socket of result) socket.terminate()
+  row.needs.push(held)
+  yield row
 }
 
 /** Of the member with 1,200 conversations. */
@@ -245,10 +303,18 @@ async function* phoneRows(site, visit, times) {
   await phone.leave()
 }
 
+/** Until the last that they leave behind is gone. */
 async function* leavingRows(site) {
   const row = { what: 'A member leaves for good: the site is held', needs: [], goal: 50 }
+  const db = new Libsql(join(site.dataFolder, 'chat.db'), { readonly: true })
+  const leaving = db.prepare('SELECT count(*) AS count FROM members WHERE gone')
   for (const member of site.ordinary.slice(2, 5)) {
-    row.needs.push((await heldBy(site, () => site.send(member, 'delete_self_account', { confirm_delete: 1 }))).held)
+    const leave = async () => {
+      await site.send(member, 'delete_self_account', { confirm_delete: 1 })
+      while (leaving.get().count) await passing(100)
+    }
+    row.needs.push((await heldBy(site, leave)).held)
   }
+  db.close()
   yield row
 }

@@ -1,6 +1,7 @@
 /**
- * What a community has after five years: 3,000 members, 15,000 conversations, 2 million messages. One group has 230,000
- * of them, and some of its members have read none. Written by the database itself, in less than a minute.
+ * What a community has after five years: 3,000 members who are all friends, 15,000 conversations, 2 million messages. One
+ * group has 230,000 of them, and some of its members have read none. Written by the database itself, in less than a
+ * minute.
  */
 import { openNoticeRoom } from '../../site/server/conversations/notice-room.ts'
 import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
@@ -24,6 +25,7 @@ const talkativeFriends = 1100
 const absentCount = 6
 const noticeCount = 500
 const noticeReaders = 400
+const onlineCount = 300
 
 export interface LargeCommunity {
   /** Session cookies by member id. */
@@ -39,6 +41,8 @@ export interface LargeCommunity {
   notices: number
   /** Have never looked at the notices. */
   unaware: number[]
+  /** Have the chat open. */
+  online: number[]
 }
 
 export function makeLargeCommunity(dataFolder: string): void {
@@ -71,12 +75,12 @@ export function openLargeCommunity(dataFolder: string): LargeCommunity {
   const absent = inGroup.slice(-absentCount)
   const ordinary = inGroup.slice(0, 40)
   const unaware = Array.from({ length: absentCount }, (_, at) => memberCount - at)
-  const sessions = Object.fromEntries(
-    [1, ...ordinary, ...absent, ...unaware].map((id) => [id, openSession({ db }, id)]),
-  )
+  const online = Array.from({ length: onlineCount }, (_, at) => 2 + at * 9)
+  const signedIn = new Set([1, ...ordinary, ...absent, ...unaware, ...online])
+  const sessions = db.write(() => Object.fromEntries([...signedIn].map((id) => [id, openSession({ db }, id)])))
   const notices = openNoticeRoom(db)
   db.close()
-  return { sessions, talkative: 1, ordinary, absent, largeGroup, tenthGroup, notices, unaware }
+  return { sessions, talkative: 1, ordinary, absent, largeGroup, tenthGroup, notices, unaware, online }
 }
 
 const upTo = (count: number) => `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${count})`
@@ -85,6 +89,11 @@ function makeMembers(db: Database): void {
   for (let id = 1; id <= memberCount; id++) createMember(db, { name: `Tag ${id}`, passwordHash: '' })
   db.run(`UPDATE members SET last_seen = unixepoch() - 60 * id, avatar = iif(id % 3, 'arc' || id || '.jpg', ''),
     bubble_color = iif(id % 4, '', 'teal')`)
+  // Whoever came became everybody's friend: so those of one member lie far from one another.
+  db.run(`INSERT INTO friendships
+    SELECT iif(side, newer.id, older.id), iif(side, older.id, newer.id), 'accepted' FROM members newer
+    CROSS JOIN members older ON older.id < newer.id CROSS JOIN (SELECT 1 AS side UNION ALL SELECT 0)
+    WHERE older.id > 0`)
 }
 
 function makeConversations(db: Database): void {
@@ -97,9 +106,6 @@ function makeConversations(db: Database): void {
     SELECT id, 'private', one || ':' || other, one, unixepoch() - 5 * ${year} FROM pairs`)
   db.run(
     'INSERT INTO participants (conversation_id, member_id) SELECT id, one FROM pairs UNION SELECT id, other FROM pairs',
-  )
-  db.run(
-    `INSERT INTO friendships SELECT one, other, 'accepted' FROM pairs UNION SELECT other, one, 'accepted' FROM pairs`,
   )
 
   db.run(`INSERT INTO conversations (type, name, created_by, created_at) ${upTo(smallGroupCount)}
