@@ -102,6 +102,13 @@ test('members with stories stand first, and a press shows the oldest that is new
   expect([people.ariaLabel, people.classList.contains('has-new-story')]).toEqual(['Emberek', false])
 })
 
+test('of hundreds who are here only the faces in view are fetched', async () => {
+  const names = Array.from({ length: 300 }, (_, at) => `Tag ${at}`)
+  await show([], { admins: names, online: Object.fromEntries(names.map((name) => [name, now()])) })
+  const isShown = (name: string) => person(name).firstElementChild!.checkVisibility({ contentVisibilityAuto: true })
+  await vi.waitFor(() => expect([isShown('Tag 0'), isShown('Tag 299')]).toEqual([true, false]))
+})
+
 test('the own story has a card, which shows the first that its owner has not seen, or that has new views', async () => {
   await show([])
   expect(rail()[0]).toContain('Történet létrehozása')
