@@ -7,8 +7,8 @@ import type { NameMap } from '../core/records.ts'
 import { isRecord, num } from '../core/text.ts'
 import { api } from '../core/wire/transport.ts'
 import { rowActions } from '../message-view/rows/row-actions.ts'
+import { refreshSeenStatusFast } from '../message-view/status/newest-statuses.ts'
 import { updateReactionsUnder } from '../message-view/status/reaction-pills.ts'
-import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { closeOverlay, messageOverlay, overlayPart } from './message-overlay.ts'
 
 interface ReactionAnswer {

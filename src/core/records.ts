@@ -20,6 +20,7 @@ export interface State {
   my_email?: string
   display_names?: NameMap<string>
   name_aliases?: NameMap<string>
+  /** Everybody whom the member may meet, whatever the name says: others know it by that. */
   admins?: string[]
   people_directory?: string[]
   profiles?: NameMap<Profile>

@@ -25,7 +25,7 @@ import { api } from '../core/wire/transport.ts'
 import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
 import { threadSubHtml } from '../home/rows/thread-subtitle.ts'
 import { isChatView } from '../message-view/log/log-scroll.ts'
-import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
+import { refreshSeenStatusFast } from '../message-view/status/newest-statuses.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 import { updateTypingIndicator } from './typing-line.ts'
 

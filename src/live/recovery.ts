@@ -22,7 +22,7 @@ import { netStripShowsOffline } from '../core/wire/network-strip.ts'
 import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } from '../core/wire/network.ts'
 import { qxCanPoll } from '../core/wire/poll-permission.ts'
 import { stateLoad } from '../core/wire/state-refresh.ts'
-import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
+import { refreshSeenStatusFast } from '../message-view/status/newest-statuses.ts'
 import { restartPolling, restartTypingPolling, stopPolling } from './polling.ts'
 
 const betweenRecoveriesMs = 2200

@@ -19,8 +19,8 @@ import { leaveLostConversation } from '../home/leaving.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737 } from '../message-view/log/log-scroll.ts'
 import { showCurrentPeople } from '../message-view/rows/current-people.ts'
 import { kvdQxLogHasRealChatRows } from '../message-view/rows/row-lookup.ts'
+import { refreshSeenStatusFast } from '../message-view/status/newest-statuses.ts'
 import { kvdQxShouldShowSeenForMessage, updateSeenUnder } from '../message-view/status/seen-avatars.ts'
-import { refreshSeenStatusFast } from '../message-view/status/status-polling.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../store/history-record.ts'
 
 interface NewState {

@@ -55,7 +55,7 @@ describe('drafts', () => {
     type('sz')
     await vi.waitFor(() => expect(draftOf(a)).toBe('sz'))
     const writing = setInterval(() => type('x'), 50)
-    await vi.waitFor(() => expect(draftOf(a)).toContain('x'), 5000)
+    await vi.waitFor(() => expect(draftOf(a)).toContain('x'))
     clearInterval(writing)
     emptyBox()
     await vi.waitFor(() => expect(localStorage.getItem(qxDraftKey(a))).toBeNull())

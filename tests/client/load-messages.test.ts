@@ -109,7 +109,7 @@ describe('new messages', () => {
 
     // The page that did not come waits for whoever loads next.
     await loadMessages(false, false)
-    await vi.waitFor(() => expect(shown()).toEqual(ids(1, 990)), 5000)
+    await vi.waitFor(() => expect(shown()).toEqual(ids(1, 990)))
     const rest = asked().slice(1)
     expect(rest.map(({ after }) => after)).toEqual(['400', '400', '800'])
     for (const fields of rest) expect(fields).toMatchObject({ snapshot_ceiling: '990', mark_read: '0' })

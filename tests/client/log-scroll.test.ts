@@ -25,7 +25,7 @@ import {
 import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/log/opening-scroll.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxRowByMid } from '../../src/message-view/rows/row-lookup.ts'
-import { refreshSeenStatusFast } from '../../src/message-view/status/status-polling.ts'
+import { refreshSeenStatusFast } from '../../src/message-view/status/newest-statuses.ts'
 import { message, openFirstConversation, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

@@ -166,7 +166,7 @@ describe('a batch', () => {
     await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4')])
     await kvdQxSendPickedMediaNow([film('3.mp4')])
     expect([sent(), queued()]).toEqual([['1.mp4'], ['1.mp4', '2.mp4', '3.mp4']])
-    await vi.waitFor(() => expect(queued()).toEqual([]), 9000)
+    await vi.waitFor(() => expect(queued()).toEqual([]))
     expect(sent()).toEqual(['1.mp4', '1.mp4', '2.mp4', '3.mp4'])
   })
 

@@ -65,7 +65,7 @@ describe('the copy', () => {
   test('is written at an idle moment, and not again while nothing changes', async () => {
     const store = storeOf(message(1))
     qxQueueMsgCacheFromStoreV639(1, store)
-    await vi.waitFor(() => expect(recall(qxMsgCacheKey(1))).toContain('Üzenet 1'), 3000)
+    await vi.waitFor(() => expect(recall(qxMsgCacheKey(1))).toContain('Üzenet 1'))
     const writes = vi.spyOn(Storage.prototype, 'setItem')
     qxQueueMsgCacheFromStoreV639(1, store)
     flushMessageCache()

@@ -82,7 +82,7 @@ test('two failed probes show the loss, the first answer its end', async () => {
   expect(strip()).toBe('Offline')
 
   site.answer('ping', { ok: true })
-  await vi.waitFor(() => expect(strip()).toBe('Újra online'), 5000)
+  await vi.waitFor(() => expect(strip()).toBe('Újra online'))
   expect(seen.reached).toHaveBeenCalledExactlyOnceWith(true)
   expect(seen.probed).toHaveBeenCalledExactlyOnceWith(true)
   expect(page.voiceHeadBtn).toMatchObject({ disabled: false, title: 'Hanghívás indítása' })

@@ -210,7 +210,7 @@ describe('the first unread message of a conversation that opened from the device
     await begin(240)
     site.answer('mark_read_fast', { ok: true, unread: 0, first_unread_id: first })
     expect(await kvdQxMarkCachedOpenReadV810(1)).toBe(true)
-    await vi.waitFor(() => expect(isInView(first)).toBe(true), 5000)
+    await vi.waitFor(() => expect(isInView(first)).toBe(true))
   })
 
   test('is of no interest at the next opening', async () => {

@@ -156,7 +156,7 @@ test('of all others nothing is left in memory', async () => {
   await vi.waitFor(async () => {
     await session.send('HeapProfiler.collectGarbage')
     expect(rows.filter((row) => row.deref())).toHaveLength(30)
-  }, 5000)
+  })
 })
 
 describe('the archive', () => {

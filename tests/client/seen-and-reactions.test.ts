@@ -9,10 +9,10 @@ import type { Conversation, Message } from '../../src/core/records.ts'
 import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
+import { lacksStatuses, refreshSeenStatusFast } from '../../src/message-view/status/newest-statuses.ts'
 import { kvdQxReactionCats, kvdQxReactionItems } from '../../src/message-view/status/reaction-catalogue.ts'
 import { updateReactionsUnder } from '../../src/message-view/status/reaction-pills.ts'
 import { updateSeen, updateSeenUnder } from '../../src/message-view/status/seen-avatars.ts'
-import { lacksStatuses, refreshSeenStatusFast } from '../../src/message-view/status/status-polling.ts'
 import { group, message, now, sampleState, site, startPage } from './fixtures.ts'
 
 beforeEach(() => {

@@ -88,7 +88,7 @@ describe('a queued text', () => {
     site.answer('send', stores)
     site.requests = []
     networkIsBack()
-    await vi.waitFor(() => expect(waiting()).toEqual([]), 5000)
+    await vi.waitFor(() => expect(waiting()).toEqual([]))
     expect(sentTexts()).toEqual(['egy', 'kettő', 'három'])
     expect(rows().map((row) => Number(row.dataset.mid) > 0)).toEqual([true, true, true])
     expect(rows()[0]).toBe(first)
@@ -106,7 +106,7 @@ describe('a queued text', () => {
     await send('máshova')
     await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova']))
     await vi.waitFor(() => expect(waiting()).toEqual(['a', 'b']))
-    await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova', 'a', 'b']), 6000)
+    await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova', 'a', 'b']))
   })
 
   test('waits for its writer when another member has signed in, and the page learns of it', async () => {
@@ -174,7 +174,7 @@ describe('a queued text', () => {
     site.requests = []
     site.answer('send', stores)
     networkIsBack()
-    await vi.waitFor(() => expect(waiting()).toEqual([]), 5000)
+    await vi.waitFor(() => expect(waiting()).toEqual([]))
     expect(sentTexts()).toEqual(['egy', 'kettő', 'három'])
   })
 

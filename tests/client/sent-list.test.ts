@@ -81,7 +81,7 @@ test('links show where they lead, open and are copied', async () => {
   part('LinkCopy').click()
   await vi.waitFor(() => expect(part('LinkCopy').textContent).toBe('Másolva'))
   expect(copy).toHaveBeenCalledWith('https://www.pelda.hu/turak')
-  await vi.waitFor(() => expect(part('LinkCopy').textContent).toBe('Másolás'), 3000)
+  await vi.waitFor(() => expect(part('LinkCopy').textContent).toBe('Másolás'))
 })
 
 test('an own picture goes after a long press and a question, and the others still open as themselves', async () => {

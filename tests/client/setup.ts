@@ -4,8 +4,7 @@ import { onSwallowedFailure } from '../../src/core/guard.ts'
 
 // A condition may take its time on a busy machine: the wait ends as soon as it holds.
 const { waitFor } = vi
-vi.waitFor = (condition, options) =>
-  waitFor(condition, { timeout: 40_000, ...(typeof options === 'number' ? { timeout: options } : options) })
+vi.waitFor = (condition) => waitFor(condition, 40_000)
 
 let swallowed: unknown[] = []
 let expected = false

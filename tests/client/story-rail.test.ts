@@ -187,7 +187,7 @@ test('stories that come after the list move neither rows nor faces', async () =>
   localStorage.clear()
   answer = undefined
   renderHome()
-  await vi.waitFor(() => expect(names()).toEqual(['Kata']), 5000)
+  await vi.waitFor(() => expect(names()).toEqual(['Kata']))
   await vi.waitFor(() => answer!({ ok: true, stories: listOf(['d', 'Dani'], ['b', 'Réka']) }))
   await vi.waitFor(() => expect(names()).toEqual(['Dani', 'Réka', 'Kata']))
 

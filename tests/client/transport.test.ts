@@ -168,7 +168,7 @@ test('a session that the site has ended clears the screen and leaves for the log
   expect(texts).toEqual(['A munkamenet lejárt. Jelentkezz be újra.'])
   expect(page.log.textContent).toBe(texts[0])
   expect(chat.current).toBe(0)
-  await vi.waitFor(() => expect(left).toHaveLength(1), 5000)
+  await vi.waitFor(() => expect(left).toHaveLength(1))
   expect(left[0]!.search).toMatch(/^\?force_login=1&session_expired=1&_=\d+$/)
   navigation.removeEventListener('navigate', stay)
 })

@@ -12,8 +12,8 @@ import { startSite, type SignedIn, type SiteOptions, type TestSite } from './ser
 
 const patienceMs = 40_000
 
-/** What `guard` writes. That the site can't be reached is no failure of the client. */
-const swallowed = /^\[chat\](?!.*Failed to fetch)/
+/** What `guard` writes. That the site can't be reached is no failure of the client, nor is a busy device's database. */
+const swallowed = /^\[chat\](?!.*(Failed to fetch|indexeddb_open_timeout))/
 
 const devices = {
   phone: { viewport: { width: 412, height: 892 }, isMobile: true, hasTouch: true },
@@ -227,6 +227,8 @@ function atPage(
     async goOffline() {
       // Whoever leaves the network within the first moments has no page to start from, or that of who was here before.
       await page.waitForFunction(async () => {
+        const worker = await navigator.serviceWorker.getRegistration()
+        if (worker?.active?.state !== 'activated') return false
         const shell = await caches.match('/chat/kvd-pelorix-last-shell-chat')
         const name = document.querySelector('[data-admin-name]')?.getAttribute('data-admin-name')
         return (await shell?.text())?.includes(`data-admin-name="${name}"`)

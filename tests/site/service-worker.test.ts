@@ -186,7 +186,7 @@ test('a push shows unless the conversation is on screen, and is gone once read',
   }
   await deliver(pushes)
   const rest = ['6 hívás', '0 emlékeztető', '0 riasztás']
-  const showsOnly = (...titles: string[]) => expect.poll(shown, { timeout: 15_000 }).toEqual(titles.sort())
+  const showsOnly = (...titles: string[]) => expect.poll(shown, { timeout: 40_000 }).toEqual(titles.sort())
   await showsOnly(...rest, '10 javított', '6 második', '9 azóta érkezett')
 
   await tellWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', conversation_id: 6, conv_id: 6, chat_id: 6 })

@@ -10,7 +10,7 @@ import { sinceMs } from '../../core/clock.ts'
 import { subjectFollowers } from '../../core/followers.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
-import { refreshSeenStatusFast, seesOldStatuses } from '../status/status-polling.ts'
+import { refreshSeenStatusFast, seesOldStatuses } from '../status/newest-statuses.ts'
 import {
   afterScroll,
   forceLogBottom,
