@@ -107,7 +107,10 @@ test('a story that is sent again stays one, as it came last', async () => {
   const before = [files(), (await listed(anna)).length]
   const [first, again] = await Promise.all([storyOf(anna, { client_nonce }), storyOf(anna, { client_nonce })])
   const changed = await storyOf(anna, { client_nonce, content: film, audience: 'friends' })
-  expect([again.id, changed]).toEqual([first.id, { ...first, kind: 'video', audience: 'friends' }])
+  expect([again.id, changed]).toEqual([
+    first.id,
+    { ...first, kind: 'video', file_mime: 'video/webm', audience: 'friends' },
+  ])
   expect(await content(await media(bence, first))).toEqual(film)
   await until(() => files() === before[0]! + 1)
   expect(await listed(anna)).toHaveLength(before[1]! + 1)
