@@ -4,7 +4,7 @@
  */
 import { guard } from '../core/guard.ts'
 import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
-import { $, page, setText } from '../core/page.ts'
+import { $, isLaidOut, page, setText } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
@@ -67,9 +67,16 @@ async function kvdStartSos(): Promise<void> {
   isStarting = true
   button.ariaDisabled = 'true'
   const problem = await start()
-  if (problem) kvdSosStatus(`SOS nem indult: ${problem}`, true)
+  if (problem) fail(problem)
   isStarting = false
   button.ariaDisabled = 'false'
+}
+
+/** Whoever has left the menu meanwhile would take the silence for help on its way. */
+function fail(problem: string): void {
+  const title = 'SOS nem indult'
+  kvdSosStatus(`${title}: ${problem}`, true)
+  if (!isLaidOut($('kvdPelorixSosStatus'))) void kvdAlert(problem, { title })
 }
 
 /** Answers why there is no alarm, '' when there is one. */

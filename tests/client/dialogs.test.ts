@@ -55,6 +55,17 @@ test('a finger that lay there before answers nothing when it is lifted', async (
   expect(await asked).toBe(true)
 })
 
+test('who types a message when it opens has not answered it with the next space', async () => {
+  const asked = kvdConfirm('?')
+  await vi.waitFor(() => expect(document.activeElement).toBe(part('Ok')))
+  await userEvent.keyboard('most {Enter}')
+  expect(document.body.classList.contains('kvdPelorixDialogOpen')).toBe(true)
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 1000)
+  await userEvent.keyboard(' ')
+  expect(await asked).toBe(true)
+  clock.mockRestore()
+})
+
 test('a newer dialog answers the older with null and stays, also on a backdrop press', async () => {
   const closeMenu = vi.fn()
   onDialogOpening(closeMenu)

@@ -6,6 +6,7 @@ import { kvdAlert } from '../../src/core/layers/dialogs.ts'
 import { $ } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/ground/home-state.ts'
+import { kvdChatHomeSelect } from '../../src/home/home-shell.ts'
 import { setMenu } from '../../src/home/menu-button.ts'
 import { applyState } from '../../src/live/state-steps.ts'
 import { installSosAlarm } from '../../src/notify/sos-alarm.ts'
@@ -83,6 +84,16 @@ test('without a position it goes out only when the member has refused it', async
   })
   // Nothing tells a position that nobody knows.
   expect(navigator.geolocation.watchPosition).not.toHaveBeenCalled()
+})
+
+test('who has left the menu learns that no alarm has gone out', async () => {
+  device = { code: 2, message: '' }
+  $('kvdPelorixSosBtn')!.click()
+  await vi.waitFor(() => expect(question()).toContain('Biztos megnyomod'))
+  kvdChatHomeSelect('chats')
+  answer('Ok')
+  await vi.waitFor(() => expect(question()).toBe('A készülék most nem tudja, hol van.'))
+  answer('Ok')
 })
 
 test('it tells where the device is, again and again', async () => {

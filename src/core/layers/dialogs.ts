@@ -2,6 +2,7 @@
  * The chat's own messages, questions and one-line inputs, in place of the browser's. One dialog shows at a time; a
  * newer one answers the older with null.
  */
+import { sinceMs } from '../clock.ts'
 import { hasMouse } from '../device/device-platform.ts'
 import { followers } from '../followers.ts'
 import { pageGlobal, publish } from '../page.ts'
@@ -26,6 +27,8 @@ type Kind = 'alert' | 'confirm' | 'prompt'
 type Answer = string | boolean | null
 
 const fadeMs = 160
+/** Letters come faster than this after one another while somebody types. */
+const typingMs = 700
 
 const opening = followers()
 
@@ -38,6 +41,8 @@ let card: Card | undefined
 let open: OpenDialog | undefined
 let cameFrom: Element | null = null
 let hideTimer = 0
+/** The last letter since it opened. */
+let typedAt = 0
 
 /** Shows a message. True when it was read, null when a newer dialog took its place. */
 export const kvdAlert = (message: unknown, options?: DialogOptions): Promise<true | null> =>
@@ -100,6 +105,7 @@ let releaseBack = (): void => {}
 function reveal({ overlay, input, ok }: Card, kind: Kind): void {
   clearTimeout(hideTimer)
   cameFrom = document.activeElement
+  typedAt = 0
   overlay.hidden = false
   placeDialog(overlay)
   markDocument(true)
@@ -160,7 +166,19 @@ function answerClick(event: MouseEvent): void {
   else if (target === card.overlay && open?.kind !== 'alert') refuse()
 }
 
+/** Who types on has not looked up yet: the keys are meant for a message, and the next space would press the button. */
+function typesOn({ key }: KeyboardEvent): boolean {
+  if (open?.kind === 'prompt') return false
+  const isTyping = sinceMs(typedAt) < typingMs
+  if (key.length === 1 && key !== ' ') typedAt = Date.now()
+  return isTyping && [' ', 'Enter'].includes(key)
+}
+
 function answerKey(event: KeyboardEvent): void {
+  if (typesOn(event)) {
+    event.preventDefault()
+    return event.stopImmediatePropagation()
+  }
   if (event.key === 'Tab' && card) return tabWithin(card.overlay, event)
   if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return
   const focused = document.activeElement as HTMLElement | null
