@@ -197,3 +197,17 @@ test('the member’s own choice fills the quick row; what is broken or gone is l
   localStorage.setItem(reactionStores.quick, '{')
   expect(kvdQxGetQuickReactions()).toEqual(['heart', 'haha', 'wow', 'sad', 'angry', 'like'])
 })
+
+test('of hundreds of readers two lines of faces stand between two notices', async () => {
+  // Last in this file: the other tests count on rows without a look.
+  await import('../../src/styles.css')
+  page.panel.classList.remove('home-mode')
+  open(group(3, ['Weboldal'], { created_by: 'system:web_notifications' }))
+  addMsg(message(3, { conversation_id: 3, sender: 'Weboldal' }), page.log)
+  updateSeenUnder(
+    3,
+    Array.from({ length: 300 }, (_, at) => mark(`Tag${at}`)),
+  )
+  const { offsetHeight } = shown('.kvdPelorixSeenUnder')[0]!
+  expect([offsetHeight > 20, offsetHeight < 60]).toEqual([true, true])
+})
