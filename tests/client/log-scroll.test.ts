@@ -193,11 +193,26 @@ test.each([
   }
 })
 
-test('on a turned device the row that was read stands at the top again', async () => {
-  const turn = (width: string, rowHeight: number) => {
-    page.log.style.width = width
-    for (const row of page.log.children) (row as HTMLElement).style.height = `${rowHeight}px`
+function turn(width: string, rowHeight: number): void {
+  page.log.style.width = width
+  for (const row of page.log.children) (row as HTMLElement).style.height = `${rowHeight}px`
+}
+
+test('on a turned device the newest message stays in view', async () => {
+  for (const [width, rowHeight, height] of [
+    ['50%', 20, 200],
+    ['100%', 50, 400],
+  ] as const) {
+    turn(width, rowHeight)
+    // The rows are new before the height is: the browser has scrolled the log back by then.
+    expect(page.log.scrollTop).toBeLessThan(page.log.scrollHeight)
+    page.log.style.height = `${height}px`
+    await frames()
+    expect(gap()).toBe(0)
   }
+})
+
+test('on a turned device the row that was read stands at the top again', async () => {
   const fromTop = (id: number) => kvdQxRowByMid(id)!.getBoundingClientRect().top - page.log.getBoundingClientRect().top
   await wheelTo(1010)
   await wait(200)

@@ -98,9 +98,12 @@ export const scrolledBackBy = (): number => (isAtEnd() ? Math.max(0, stood.top -
 /** The log is that near to its end, or was before the newest rows came. */
 const wasNearBottom = (px: number): boolean => stoodNearBottom(px) || kvdQxIsNearBottom(px)
 
-/** For a log that has another size: its end stays in view when it was there. Answers whether it was. */
-export function keepEnd(): boolean {
-  const wasThere = stoodNearBottom(resizePx)
+/**
+ * For a log that has another size: its end stays in view when it was there. Answers whether it was. On a turned device
+ * the browser has scrolled the log meanwhile, since its rows are shorter before it is lower itself.
+ */
+export function keepEnd(isTurned: boolean): boolean {
+  const wasThere = isTurned ? stood.conversation === chat.current && stood.gap <= resizePx : stoodNearBottom(resizePx)
   if (wasThere && kvdQxAllowAutoBottom(true)) scrollToEnd()
   return wasThere
 }

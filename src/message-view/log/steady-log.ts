@@ -87,7 +87,7 @@ export function keepPlaceWhenResized(): void {
       if (isSame && size.top !== before.top) moveAlong(size.top - before.top + scrolledBackBy())
       return
     }
-    if (keepEnd()) return
+    if (keepEnd(isTurned)) return
     if (isTurned) returnToPlace()
     else if (isSame) moveAlong(before.height - size.height + scrolledBackBy())
   }
