@@ -3,13 +3,14 @@
  * lives. A member who has refused the position still gets the alarm out. Who may manage alarms ends them here, too.
  */
 import { guard } from '../core/guard.ts'
-import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
+import { kvdAlert, kvdConfirm, onDialogClosed } from '../core/layers/dialogs.ts'
 import { $, isLaidOut, page, setText } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { reloadState } from '../core/wire/state-refresh.ts'
 import { api } from '../core/wire/transport.ts'
+import { showNewAlarms } from './sos-news.ts'
 
 const question =
   'Biztos megnyomod az SOS riasztást?\n\nHalvo azonnal push értesítést kap. Ha a telefon engedi a GPS-t, térképet nyit; ha Tazelál tiltva van, akkor is elküldi a vészjelzést.'
@@ -39,6 +40,7 @@ export function installSosAlarm(): void {
     const id = button && num(button.dataset.sosStop)
     if (id) void kvdStopSos(id)
   })
+  onDialogClosed(() => void showNewAlarms())
 }
 
 interface Started {

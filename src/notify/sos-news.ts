@@ -15,7 +15,7 @@ const readingMs = 700
 
 let isShowing = false
 
-/** One after the other. When another dialog takes the place of one, the next state brings it back. */
+/** One after the other. One whose place another dialog has taken comes back after that. */
 export async function showNewAlarms(): Promise<void> {
   if (isShowing) return
   isShowing = true

@@ -163,7 +163,6 @@ test('the owner sees each new alarm at once, and once', async () => {
   void kvdAlert('Nem ment el.')
   await vi.waitFor(() => expect(question()).toBe('Nem ment el.'))
   answer('Ok')
-  comeState()
   await vi.waitFor(() => expect(question()).toContain('Nem tudjuk, hol van: hívd fel!'))
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
   answer('Ok')

@@ -31,6 +31,7 @@ const fadeMs = 160
 const typingMs = 700
 
 const opening = followers()
+const closed = followers()
 
 interface OpenDialog {
   kind: Kind
@@ -59,6 +60,9 @@ export const kvdPrompt = (message: unknown, text?: unknown, options?: DialogOpti
 /** Called before each dialog shows. */
 export const onDialogOpening = opening.add
 
+/** Called when the last one has been answered. */
+export const onDialogClosed = closed.add
+
 /** Offers the dialogs to the page, and shows the page's own alerts in them. */
 export function installDialogs(): void {
   if (pageGlobal('__kvdPelorixNiceDialogsV1')) return
@@ -79,6 +83,8 @@ async function showDialog(kind: Kind, message: unknown, text: unknown, options: 
       answer(answer) {
         close(shown)
         resolve(answer)
+        // Whoever asks one question after the other comes first.
+        setTimeout(() => open || closed.tell())
       },
     }
     reveal(shown, kind)
