@@ -63,7 +63,8 @@ function kvdQxJitter(ms: number, ratio = 0.18): number {
 
 function kvdQxRtStatePollMs(): number {
   if (kvdQxRtOpen()) return 120_000
-  if (!kvdQxChatListVisibleV1()) return 60_000
+  // Whoever hears of SOS alarms must not hear of one a minute later.
+  if (!kvdQxChatListVisibleV1() && !chat.state?.can_manage_sos) return 60_000
   return kvdQxReadIsSlowV709() ? 5000 : 2600
 }
 

@@ -50,6 +50,12 @@ test('the state is polled often on the list and seldom in a conversation', async
   expect(loadState).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(28_000)
   expect(loadState).toHaveBeenCalledOnce()
+
+  // An SOS can't wait for that.
+  chat.state!.can_manage_sos = 1
+  restartPolling()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(loadState.mock.calls.length).toBeGreaterThan(1)
 })
 
 test('the second loop looks at what is on screen', async () => {
