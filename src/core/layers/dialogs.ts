@@ -174,7 +174,8 @@ function answerClick(event: MouseEvent): void {
 
 /** Who types on has not looked up yet: the keys are meant for a message, and the next space would press the button. */
 function typesOn({ key }: KeyboardEvent): boolean {
-  if (open?.kind === 'prompt') return false
+  // A field takes them.
+  if (document.activeElement?.matches('input, [contenteditable="true"]')) return false
   const isTyping = sinceMs(typedAt) < typingMs
   if (key.length === 1 && key !== ' ') typedAt = Date.now()
   return isTyping && [' ', 'Enter'].includes(key)
