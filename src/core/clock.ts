@@ -27,24 +27,27 @@ export function when(seconds: unknown): string {
   return date ? dayAndTime.format(date) : ''
 }
 
-/** How far the site's clock is ahead of this device's, which may be wrong by hours; undefined until the site answers. */
-let siteAheadMs: number | undefined
+/** How far the site's clock is ahead of this device's, which may be wrong by hours. */
+let siteAheadMs = 0
 const clockPutRightMs = 60_000
+/** What the site said last, and when by the page's own count, which goes on evenly whatever becomes of the clock. */
+let told = { ms: NaN, at: 0 }
 
 /** Takes the site's time from an answer. It comes late, never early: the largest difference is the nearest. */
 export function noteSiteTime(seconds: unknown): void {
-  const known = siteAheadMs ?? 0
-  const aheadMs = Number(seconds || NaN) * 1000 - Date.now()
-  if (Number.isNaN(aheadMs)) return
-  siteAheadMs = aheadMs > known || aheadMs < known - clockPutRightMs ? aheadMs : known
+  const ms = Number(seconds || NaN) * 1000
+  if (Number.isNaN(ms)) return
+  told = { ms, at: performance.now() }
+  const aheadMs = ms - Date.now()
+  if (aheadMs > siteAheadMs || aheadMs < siteAheadMs - clockPutRightMs) siteAheadMs = aheadMs
 }
 
 /** The site's time at a moment of this device's clock, both in ms. */
-export const siteTime = (deviceMs = Date.now()): number => deviceMs + (siteAheadMs ?? 0)
+export const siteTime = (deviceMs = Date.now()): number => deviceMs + siteAheadMs
 
 /** Whether a moment of the site's clock is longer ago. Never before the site has told its time, nor by one clock alone. */
 export const isSiteTimeOver = (ms: number, ago: number): boolean =>
-  siteAheadMs !== undefined && Math.min(Date.now(), siteTime()) - ms > ago
+  Math.min(Date.now(), told.ms + performance.now() - told.at) - ms > ago
 
 /** The time since a moment. A clock that was put back since must not hold up for hours what repeats every few seconds. */
 export const sinceMs = (moment: number): number => Math.abs(Date.now() - moment)

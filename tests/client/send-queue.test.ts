@@ -160,6 +160,15 @@ describe('a queued text', () => {
     noteSiteTime(now())
   })
 
+  test('is kept although the clock of the open page jumps weeks ahead', async () => {
+    site.answer('send', new Error('no network'))
+    noteSiteTime(now())
+    await send('egy')
+    vi.setSystemTime(Date.now() + 30 * 86_400_000)
+    expect(waiting()).toEqual(['egy'])
+    vi.useRealTimers()
+  })
+
   test('goes after what was written before it, also when the clock says otherwise, and another tab wrote that', async () => {
     site.answer('send', new Error('no network'))
     noteSiteTime(now() + 3600)
