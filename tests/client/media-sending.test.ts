@@ -374,6 +374,25 @@ describe('photos', () => {
     await vi.waitFor(() => expect(page.log.textContent).not.toContain('Küldés'))
   })
 
+  test('go in the order in which they were picked, also from the next page and when the clock was put back', async () => {
+    site.answer('send', new Error('no network'))
+    const album = Array.from({ length: 11 }, (_, at) => file(`${at}.png`, 'image/png'))
+    await kvdQxSendPickedMediaNow(album)
+    vi.setSystemTime(Date.now() - 3_600_000)
+    await kvdQxSendPickedMediaNow([file('11.png', 'image/png')])
+    await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(12))
+    vi.useRealTimers()
+    stopPhotoOutbox()
+    site.requests = []
+    site.answer('send', stores)
+    await vi.waitFor(async () => {
+      wakePhotoOutbox()
+      kvdQxRenderOfflineQueueForConversation()
+      expect(await storedPhotos()).toEqual([])
+    })
+    expect([...new Set(sent())]).toEqual([...album, { name: '11.png' }].map(({ name }) => name))
+  })
+
   test('that a wrong clock makes look old are kept: the member says whether they still go', async () => {
     const picked = { id: 'media_batch_k_0', at: Date.now() - 8 * 86_400_000, file: photos[0]!, scope: 'anna-1' }
     await storePhoto({ ...picked, cid: 1, sender: 'Anna', reply: 0, source: 'web', error: '' })

@@ -27,7 +27,6 @@ interface Job extends PhotoOutboxJob {
 
 /** The account's name for what is stored, and the client; undefined while nobody may send. */
 let client: { scope: string; hooks: PhotoOutboxHooks } | undefined
-/** In the order of sending. */
 const jobs = new Map<string, Job>()
 /** What earlier pages have left is among them. */
 let isRestored = false
@@ -63,11 +62,17 @@ async function restore(): Promise<void> {
 const enqueue: PhotoOutbox['enqueue'] = (files, meta) => {
   if (jobs.size >= mostWaiting) return false
   const nonces = mediaBatchNonces(files.length)
-  const photo = { ...meta, at: Date.now(), error: '', isKept: false, isShown: false }
+  // After what waits, whatever the clock says now.
+  const at = Math.max(Date.now(), ...[...jobs.values()].map((job) => job.at + 1))
+  const photo = { ...meta, at, error: '', isKept: false, isShown: false }
   const added = files.map((file, at) => add({ ...photo, id: nonces[at]!, file }))
   void keepAndShow(added).then(run)
   return true
 }
+
+/** As they were picked. Those of an album have one time, and numbers. */
+const inOrder = (): Job[] =>
+  [...jobs.values()].sort((one, other) => one.at - other.at || one.id.localeCompare(other.id, 'en', { numeric: true }))
 
 /** Together: an album that grew picture by picture would flicker. */
 async function keepAndShow(added: readonly Job[]): Promise<void> {
@@ -121,7 +126,7 @@ async function run(): Promise<void> {
 /** Answers whether another photo may follow at once. */
 async function sendNext(): Promise<boolean> {
   const hooks = client?.hooks
-  const job = [...jobs.values()].find((waiting) => !waiting.error && hooks?.owns(waiting))
+  const job = inOrder().find((waiting) => !waiting.error && hooks?.owns(waiting))
   if (!hooks || !job || !hooks.canRun()) return false
   if (job.isKept && !(await guardAsync(() => isStored(job.id), true))) {
     hooks.remove(job)
@@ -166,7 +171,7 @@ function wake(): void {
 }
 
 function paint(conversation: number): void {
-  for (const job of jobs.values()) if (job.cid === conversation && job.isShown) client?.hooks.paint(job)
+  for (const job of inOrder()) if (job.cid === conversation && job.isShown) client?.hooks.paint(job)
 }
 
 function stop(): void {
