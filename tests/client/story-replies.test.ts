@@ -5,6 +5,7 @@ import '../../src/styles.css'
 import '../../src/later.css'
 import { qxDraftKey, qxRestoreDraftFor } from '../../src/composer/box/drafts.ts'
 import { composerInput } from '../../src/composer/box/rich-input.ts'
+import { kvdQxOfflineQueueLoad } from '../../src/composer/sending/send-queue.ts'
 import { chat } from '../../src/core/chat.ts'
 import { recall } from '../../src/core/device/device-store.ts'
 import { $, page, publish } from '../../src/core/page.ts'
@@ -178,58 +179,64 @@ test('what was sent goes out although the story is closed, but not for another m
   expect(sent()).toHaveLength(2)
 })
 
-test('an answer on its way is sent once, and waits in the conversation when it fails behind a closed story', async () => {
+test.each([
+  ['waits in the box when it is refused', { ok: false, err: 'blocked' }, ['Merre jártál?', 1]],
+  ['goes again under its name when the site may have it', { ok: false, err: 'server_error' }, ['', 2]],
+])('an answer that fails behind a closed story %s', async (_, failure, expected) => {
   let fail = () => {}
-  site.answer('send', () => new Promise((done) => (fail = () => done(atOnce({ ok: false, err: 'server_error' })))))
+  site.answer('send', () => new Promise((done) => (fail = () => done(atOnce(failure)))))
   openBar({ stories_supported: 1 })
   await userEvent.fill(bar.form.querySelector('input')!, 'Merre jártál?')
-  await userEvent.keyboard('{Enter}')
+  bar.form.requestSubmit()
   await vi.waitFor(() => expect(sent()).toHaveLength(1))
   dialog.close()
   openBar({ stories_supported: 1 })
-  bar.form.querySelector('input')!.focus()
-  await userEvent.keyboard('{Enter}')
+  bar.form.requestSubmit()
   dialog.close()
-  expect(recall(qxDraftKey(1))).toBe('')
+  expect([recall(qxDraftKey(1)), sent().length]).toEqual(['', 1])
+  site.answer('send', { ok: true })
   fail()
-  await vi.waitFor(() => expect(recall(qxDraftKey(1))).toBe('Merre jártál?'))
-  expect(sent()).toHaveLength(1)
-  expect($('kvdPelorixDialogBody')!.textContent).toContain('A válasz nem küldhető el.')
+  await vi.waitFor(() => expect([recall(qxDraftKey(1)), sent().length]).toEqual(expected))
+  expect(new Set(sent().map(({ body, client_nonce }) => `${body} ${client_nonce}`)).size).toBe(1)
+  await vi.waitFor(() => expect(kvdQxOfflineQueueLoad()).toEqual([]))
 })
 
 test.each([
-  ['the line is weak and the story closed', new Error('no network'), true],
-  ['the line is weak, and then the story closes', new Error('no network'), false],
-  ['the story is deleted meanwhile', { ok: false, err: 'story_not_found' }, true],
-])('first words to somebody wait for their conversation when %s', async (_, failure, isClosedFirst) => {
-  kvdQxNetMark(true)
-  openBar({ stories_supported: 1, conversations: [] })
-  let fail = () => {}
-  site.answer('send', () => new Promise((done) => (fail = () => done(failure))))
-  await userEvent.fill(bar.form.querySelector('input')!, 'Szia, hol ez?')
-  bar.form.requestSubmit()
-  await vi.waitFor(() => expect(sent()).toHaveLength(1))
-  const close = () =>
-    new Promise((closed) => {
-      dialog.addEventListener('close', closed)
-      dialog.close()
-    })
-  if (isClosedFirst) await close()
-  fail()
-  if (!isClosedFirst) {
-    await vi.waitFor(() => expect(status.textContent).toContain('nem küldhető el'))
-    await close()
-  }
-  await vi.waitFor(() => expect($('kvdPelorixDialogBody')!.textContent).toContain('A válaszod megmaradt'))
+  ['create_private', 'the line is weak and the story closed', new Error('no network'), true],
+  ['create_private', 'the line is weak, and then the story closes', new Error('no network'), false],
+  ['send', 'the story is deleted meanwhile', { ok: false, err: 'story_not_found' }, true],
+])(
+  'first words to somebody wait for their conversation when %s fails: %s',
+  async (asked, _, failure, isClosedFirst) => {
+    kvdQxNetMark(true)
+    openBar({ stories_supported: 1, conversations: [] })
+    let fail = () => {}
+    site.answer(asked, () => new Promise((done) => (fail = () => done(failure))))
+    await userEvent.fill(bar.form.querySelector('input')!, 'Szia, hol ez?')
+    bar.form.requestSubmit()
+    await vi.waitFor(() => expect(site.asked(asked)).toHaveLength(1))
+    const close = () =>
+      new Promise((closed) => {
+        dialog.addEventListener('close', closed)
+        dialog.close()
+      })
+    if (isClosedFirst) await close()
+    fail()
+    if (!isClosedFirst) {
+      await vi.waitFor(() => expect(status.textContent).toContain('nem küldhető el'))
+      await close()
+    }
+    await vi.waitFor(() => expect($('kvdPelorixDialogBody')!.textContent).toContain('A válaszod megmaradt'))
 
-  // Another page, in which the two begin to talk.
-  const kept = Object.entries(localStorage)
-  startPage()
-  for (const [key, value] of kept) localStorage.setItem(key, value)
-  openFirstConversation()
-  qxRestoreDraftFor(1)
-  expect([composerInput()!.value, recall(qxDraftKey('@bence'))]).toEqual(['Szia, hol ez?', ''])
-})
+    // Another page, in which the two begin to talk.
+    const kept = Object.entries(localStorage)
+    startPage()
+    for (const [key, value] of kept) localStorage.setItem(key, value)
+    openFirstConversation()
+    qxRestoreDraftFor(1)
+    expect([composerInput()!.value, recall(qxDraftKey('@bence'))]).toEqual(['Szia, hol ez?', ''])
+  },
+)
 
 test('a mouse that moves the line holds the story and presses nothing', async () => {
   openBar()

@@ -27,7 +27,7 @@ export const passingRefusals = ['server_error', 'db_busy', accountChanged]
 /** The site has no room for files: what the device keeps can wait for it. */
 export const noRoom = 'disk_full'
 
-export function verdictOf(answer: SendAnswer): Verdict {
+export function verdictOf(answer: ApiResult): Verdict {
   if (answer.ok) return 'sent'
   if (kvdQxIsOfflineApiError(answer)) return 'offline'
   const passes = answer.retry || [...sessionEndings, ...passingRefusals].includes(answer.err ?? '')

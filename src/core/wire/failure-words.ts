@@ -22,6 +22,7 @@ const meanings = new Map([
   ['bad_request', 'a szerver nem értette a kérést'],
   ['forbidden', 'ehhez nincs jogod'],
   ['not_found', 'már nem érhető el'],
+  ['story_not_found', 'a történet már nem érhető el'],
   ['blocked', 'a beszélgetés nem elérhető'],
   ['readonly', 'ebben a beszélgetésben csak olvasási jogod van'],
   ['too_big', 'túl nagy'],

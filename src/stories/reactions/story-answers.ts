@@ -30,7 +30,7 @@ interface PrivateConversation {
 
 /**
  * Sends to a story's author, for as long as the same member is signed in. The conversation is asked for once; after a
- * failure the next answer asks again.
+ * failure the next answer asks again. What was sent there names it, whatever came of it.
  */
 export function answersTo(
   story: Story,
@@ -58,13 +58,10 @@ export function answersTo(
     const opened = await (conversation ??= openConversation())
     if (!opened.ok) return opened
     if (!isSignedIn()) return { ok: false }
-    const result = await api('send', {
-      conversation_id: Number(opened.conversation_id),
-      ...answer,
-      source_device: kvdQxMessageSourceDevice(),
-    })
+    const conversation_id = Number(opened.conversation_id)
+    const result = await api('send', { conversation_id, ...answer, source_device: kvdQxMessageSourceDevice() })
     // Taken already, and deleted since: it doesn't come back.
-    return result.duplicate_deleted ? { ...result, ok: false } : result
+    return { conversation_id, ...result, ok: result.ok && !result.duplicate_deleted }
   }
 }
 

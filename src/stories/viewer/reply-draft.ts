@@ -3,12 +3,15 @@
  * be sent waits in the conversation with the story's author.
  */
 import { giveTextBack, keepFirstWords } from '../../composer/box/drafts.ts'
+import { kvdQxScheduleOfflineFlush } from '../../composer/sending/queue-flush.ts'
+import { kvdQxOfflineQueueAdd } from '../../composer/sending/queued-rows.ts'
+import { verdictOf } from '../../composer/sending/send-answer.ts'
 import { chat } from '../../core/chat.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { kvdQxPrivateOtherKey } from '../../core/model/conversations.ts'
 import { displayName, same } from '../../core/names.ts'
 import type { ApiResult } from '../../core/records.ts'
-import { trimmed } from '../../core/text.ts'
+import { num, trimmed } from '../../core/text.ts'
 import { kvdChatStoryOwner, type Story } from '../lists/story-model.ts'
 import { kvdChatStoryVisible } from '../lists/visible-stories.ts'
 import { refusalText, storyNonce, type StoryAnswer } from '../reactions/story-answers.ts'
@@ -21,6 +24,8 @@ interface ReplyDraft {
   isOnItsWay: boolean
   /** What was tried to send of it. */
   answer?: StoryAnswer
+  /** The conversation in which the site may have that already, though its answer never came. */
+  mayBeIn?: number
   /** The viewer that has it in its field now. It answers whether it could tell. */
   shown?: { repaint(): void; tell(text: string): boolean }
 }
@@ -49,6 +54,7 @@ export async function sendDraft(
   draft.shown?.repaint()
   const result = await send(draft.answer)
   draft.isOnItsWay = false
+  draft.mayBeIn = verdictOf(result) === 'refused' ? 0 : num(result.conversation_id)
   if (result.ok) {
     draft.answer = undefined
     if (trimmed(draft.text) === body) draft.text = ''
@@ -71,10 +77,11 @@ export function leaveDraft(draft: ReplyDraft): void {
   if (!draft.text && !draft.isOnItsWay) drafts.delete(keyOf(draft.owner, draft.story))
 }
 
-/** Into the message box of the conversation with the author. */
+/** To the send queue what may have arrived, else into the message box of the conversation with the author. */
 function handOver(draft: ReplyDraft, reason = ''): void {
   const { owner, story, text } = draft
   if (!trimmed(text) || owner !== kvdChatStoryOwner()) return
+  if (goesAgain(draft)) return void (draft.text = '')
   const talk = chat.state?.conversations?.find((one) => same(kvdQxPrivateOtherKey(one), story.owner))
   if (talk) giveTextBack(talk.id, text)
   else if (!keepFirstWords(story.owner, text)) return
@@ -83,4 +90,12 @@ function handOver(draft: ReplyDraft, reason = ''): void {
     ? 'A válaszod a beszélgetésetekben vár, az üzenetmezőben.'
     : 'A válaszod megmaradt: az üzenetmezőben lesz, ha beszélgetést kezdesz vele.'
   void kvdAlert(`${reason}\n${place}`.trim(), { sub: displayName(story.owner) })
+}
+
+/** Under its old name it stays one message; written anew from the box it would be two. */
+function goesAgain({ text, answer, mayBeIn }: ReplyDraft): boolean {
+  if (!mayBeIn || answer?.body !== trimmed(text)) return false
+  const isQueued = kvdQxOfflineQueueAdd({ ...answer, conversation_id: mayBeIn }) !== undefined
+  if (isQueued) kvdQxScheduleOfflineFlush(0)
+  return isQueued
 }
