@@ -122,6 +122,20 @@ test('a story that is sent again stays one, as it came last', async () => {
   await until(() => files() === before[0]! + 2)
 })
 
+test('also the last one that a day takes', async () => {
+  const client_nonce = crypto.randomUUID().replaceAll('-', '')
+  const last = await storyOf(reka, { client_nonce })
+  const db = new Database(join(site.dataFolder, 'chat.db'))
+  const others = `(SELECT value FROM json_each('${JSON.stringify([...Array(49).keys()])}'))`
+  db.exec(`INSERT INTO stories (id, member_id, kind, file, file_mime, overlays, audience, created_at)
+    SELECT 'one of many ' || value, member_id, kind, '', '', '[]', 'private', created_at
+    FROM stories JOIN ${others} WHERE id = '${last.id}'`)
+  expect(await create(reka)).toEqual({ ok: false, err: 'too_many_stories' })
+  expect((await storyOf(reka, { client_nonce })).id).toBe(last.id)
+  db.exec(`DELETE FROM stories WHERE id LIKE 'one of many %'`)
+  db.close()
+})
+
 const middle = { x: 0.5, y: 0.5, scale: 1, rotation: 0 }
 
 test('refuses what is no story, and audiences of strangers', async () => {

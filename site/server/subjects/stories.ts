@@ -130,7 +130,6 @@ function create(site: Site, { caller, fields, files }: Request): Answer {
   const { db, settings } = site
   const upload = files.find(({ field }) => field === 'file')
   if (!upload) throw new Refusal('bad_request')
-  requireRoomForStory(db, caller.id)
   // A photo with music arrives as a film: only the content tells.
   const type = fileTypeOf({ path: upload.path, name: '', mime: '' })
   const kind = type && kindOf(type)
@@ -147,7 +146,9 @@ function create(site: Site, { caller, fields, files }: Request): Answer {
     clientNonce: text(fields, 'client_nonce'),
   }
   const id = db.write(() => {
-    const storyId = storeAgain(site, story) || storeStory(db, story)
+    const repeated = storeAgain(site, story)
+    if (!repeated) requireRoomForStory(db, caller.id)
+    const storyId = repeated || storeStory(db, story)
     setAudience(db, caller, storyId, fields)
     renameSync(upload.path, join(settings.uploadFolder, file))
     if (poster && kind === 'video') keepStill(site, poster, file)
