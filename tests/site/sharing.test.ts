@@ -1,5 +1,6 @@
 /** Members send each other pictures and films. */
-import { readFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
@@ -48,6 +49,42 @@ test('photos stand at once, and arrive although the page that sent them has ende
   await later.visit()
   await soon(() => album(bence.page)).toEqual({ seen: 3, waits: false })
   await soon(() => album(later.page)).toEqual({ seen: 3, waits: false })
+})
+
+test('a file that is gone from the phone before it is read says so, and holds up nothing', async () => {
+  await newGroup(await site.signIn('Anna'), 'Elveszett', 'Sziasztok!')
+  const anna = await arrive('Anna')
+  const { page, failures } = anna
+  failures.expected = true
+  await anna.openConversation('Elveszett')
+  for (const [button, news] of [
+    ['Képek küldése', 'Nem ment el: a fájl nem olvasható'],
+    ['Videó küldése', 'a fájl már nincs meg ezen az eszközön'],
+  ] as const) {
+    const folder = mkdtempSync(join(tmpdir(), 'gone-'))
+    const path = join(folder, button === 'Képek küldése' ? 'kép.jpg' : 'film.webm')
+    copyFileSync(pictures[0]!, path)
+    // The page hears of the choice when the file has gone.
+    const choice = await page.evaluateHandle(() => {
+      const held: { input?: EventTarget | null } = {}
+      const hold = (change: Event) => {
+        change.stopImmediatePropagation()
+        held.input = change.target
+      }
+      addEventListener('change', hold, { capture: true, once: true })
+      return held
+    })
+    await pick(page, button, path)
+    await page.waitForFunction(({ input }) => input, choice)
+    rmSync(folder, { recursive: true })
+    await choice.evaluate(({ input }) => input!.dispatchEvent(new Event('change', { bubbles: true })))
+    await page.getByText(news).waitFor()
+  }
+  await page.getByRole('button', { name: 'OK' }).click()
+  await anna.write('Ez elment')
+  await pick(page, 'Képek küldése', pictures[1]!)
+  await soon(() => page.locator('.kvdPelorixMsg img[src*="uploads"]').count()).toBe(1)
+  expect(await anna.sends()).toBe(0)
 })
 
 test('a film shows what it is about before anybody plays it', async () => {

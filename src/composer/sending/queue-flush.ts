@@ -5,6 +5,7 @@
 import { msUntil, wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { num } from '../../core/text.ts'
+import { fileUnread } from '../../core/wire/api-failures.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { qxClearDraftFor } from '../box/drafts.ts'
@@ -122,7 +123,7 @@ async function sendItem(
   return guard(() => settle(item, answer), false)
 }
 
-const unread: SendAnswer = { ok: false, err: 'file_unread', retry: 1 }
+const unread: SendAnswer = { ok: false, err: fileUnread, retry: 1 }
 
 const answerTo = (
   item: OfflineQueueItem,

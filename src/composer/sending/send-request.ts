@@ -3,10 +3,11 @@
  * message stands in send-answer.ts.
  */
 import { kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
+import { fileUnread } from '../../core/wire/api-failures.ts'
 import { api, apiForm } from '../../core/wire/transport.ts'
 import { stillOf } from '../media/film-still.ts'
 import { kvdQxMaybeCompressImageFile } from '../media/image-runtime.ts'
-import { kvdQxOfflineMediaGet } from './media-files.ts'
+import { isOnlyHere, kvdQxOfflineMediaGet } from './media-files.ts'
 import type { SendAnswer } from './send-answer.ts'
 import { nonceOf, type OfflineQueueItem } from './send-queue.ts'
 
@@ -24,10 +25,14 @@ export function sendTextItem(item: OfflineQueueItem): Promise<SendAnswer> {
   })
 }
 
-/** Fails when the device can't read the file. */
+/** Fails when the device can't say whether it has the file. */
 export async function sendFileItem(item: OfflineQueueItem): Promise<SendAnswer> {
   const file = await kvdQxOfflineMediaGet(item.file_key ?? '')
-  return file ? sendFile(item, await kvdQxMaybeCompressImageFile(file)) : { ok: false, err: 'offline_file_missing' }
+  const answer = file && (await sendFile(item, await kvdQxMaybeCompressImageFile(file)))
+  if (!answer || (answer.err === fileUnread && isOnlyHere(item.file_key)))
+    return { ok: false, err: 'offline_file_missing' }
+  // What the device has stored it may read the next time.
+  return answer.err === fileUnread ? { ...answer, retry: 1 } : answer
 }
 
 async function sendFile(item: OfflineQueueItem, file: VoiceFile): Promise<SendAnswer> {

@@ -21,6 +21,9 @@ export const sessionEndings = [
 /** Another member has signed in since the page was made. */
 export const accountChanged = 'photo_account_changed'
 
+/** The device can't read what was to be sent. A picked file may be gone, or its place out of reach. */
+export const fileUnread = 'file_unread'
+
 const codeOf = (answer: Answer, code?: string): string => String(code || answer?.err || '').toLowerCase()
 
 /** The server never answered: keep the work for later. A given code counts before the answer's. */

@@ -4,7 +4,7 @@
  */
 import type { ApiResult } from '../records.ts'
 import { trimmed } from '../text.ts'
-import { kvdQxIsOfflineApiError, sessionEndings } from './api-failures.ts'
+import { fileUnread, kvdQxIsOfflineApiError, sessionEndings } from './api-failures.ts'
 
 const later = 'próbáld újra egy kicsit később'
 
@@ -28,6 +28,7 @@ const meanings = new Map([
   ['too_big', 'túl nagy'],
   ['file_too_big', 'túl nagy a fájl'],
   ['server_upload_limit', 'a fájl túllépi a feltöltési határt'],
+  [fileUnread, 'a fájl nem olvasható, válaszd ki újra'],
   ['bad_type', 'ez a fájltípus nem engedélyezett'],
   ['bad_name', 'ez a név nem használható'],
   ['bad_email', 'ez nem e-mail-cím'],

@@ -5,12 +5,13 @@
  */
 import { clamp } from '../clamp.ts'
 import { inTime } from '../clock.ts'
+import { isReadable } from '../device/stored-file.ts'
 import { subjectFollowers } from '../followers.ts'
 import { guard } from '../guard.ts'
 import { kvdQxPrivateRequestPending } from '../model/friend-gate.ts'
 import type { ApiResult } from '../records.ts'
 import { isRecord, parseJson, trimmed } from '../text.ts'
-import { accountChanged, sessionEndings } from './api-failures.ts'
+import { accountChanged, fileUnread, sessionEndings } from './api-failures.ts'
 import { addressOf, type ApiRequest, describeRequest, fresh, headersFor, senderTexts } from './api-request.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537, kvdQxUploadShouldSuppressOfflineV840 } from './network.ts'
 import { changeBegins } from './own-changes.ts'
@@ -110,6 +111,9 @@ export async function apiForm(action: string, form: FormData): Promise<ApiResult
       uploadsAreSlow = true
       return failed('upload_timeout', 'A feltöltés túl sokáig nem válaszolt, megszakítottam.')
     }
+    // The browser says the same of a lost network.
+    const files = [...form.values()].filter((value) => value instanceof File)
+    for (const file of files) if (!(await isReadable(file))) return failed(fileUnread)
     kvdQxNetMark(false)
     return failed('fetch_failed', messageOf(failure))
   } finally {

@@ -6,6 +6,7 @@ import { guardAsync } from '../../core/guard.ts'
 import { largestFile } from '../../core/largest-file.ts'
 import { same } from '../../core/names.ts'
 import { qxPageVisible } from '../../core/page.ts'
+import { fileUnread } from '../../core/wire/api-failures.ts'
 import { api, apiForm } from '../../core/wire/transport.ts'
 import { isCurrent, kvdChatStoryLoadLocal, kvdChatStoryRefresh, takeStoredStory } from './story-lists.ts'
 import { kvdChatStory, kvdChatStoryOwner, kvdChatStoryServerItem } from './story-model.ts'
@@ -17,6 +18,8 @@ const newsMs = 6000
 
 export const tooLarge = `Ez a fájl túl nagy: egy történet legfeljebb ${largestFile} lehet.`
 
+const unreadable = 'A fájl nem olvasható. Válaszd ki újra a galériából.'
+
 /** By the codes of the server and the names of the device's failures. */
 const reasons: Partial<Record<string, string>> = {
   invalid_audience_members: 'A kijelölt tagok közül valaki már nem választható. Ellenőrizd a kijelölést.',
@@ -27,7 +30,8 @@ const reasons: Partial<Record<string, string>> = {
   disk_full: 'A szerveren most nincs hely új történetnek. Próbáld újra később.',
   bad_type: 'Ezt a fájltípust sok böngésző nem mutatja. Válassz JPEG vagy PNG képet, MP4 vagy WebM videót.',
   QuotaExceededError: 'Nincs elég szabad tárhely a történet mentéséhez.',
-  NotReadableError: 'A fájl nem olvasható. Válaszd ki újra a galériából.',
+  NotReadableError: unreadable,
+  [fileUnread]: unreadable,
 }
 
 /**
