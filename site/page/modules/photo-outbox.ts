@@ -63,7 +63,8 @@ const enqueue: PhotoOutbox['enqueue'] = (files, meta) => {
   if (jobs.size >= mostWaiting) return false
   const nonces = mediaBatchNonces(files.length)
   // After what waits, whatever the clock says now.
-  const at = Math.max(Date.now(), ...[...jobs.values()].map((job) => job.at + 1))
+  const last = inOrder().findLast(({ error }) => !error)
+  const at = Math.max(Date.now(), last ? last.at + 1 : 0)
   const photo = { ...meta, at, error: '', isKept: false, isShown: false }
   const added = files.map((file, at) => add({ ...photo, id: nonces[at]!, file }))
   void keepAndShow(added).then(run)
