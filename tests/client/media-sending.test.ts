@@ -190,6 +190,25 @@ describe('a batch', () => {
     vi.useRealTimers()
   })
 
+  test('that breaks off while all else gets through holds up texts for a moment only, and is not tried without end', async () => {
+    site.answer('send', ({ body }) =>
+      body.file ? new Error('broken') : { ok: true, message: message(++lastId, { ...body, sender: 'Anna' }) },
+    )
+    await kvdQxSendPickedMediaNow([film()])
+    composerInput()!.value = 'szia'
+    await sendMsg()
+    const othersAnswer = setInterval(() => kvdQxNetMark(true), 50)
+    await vi.waitFor(() => expect(site.asked('send').at(-1)!.body.body).toBe('szia'), 9000)
+    clearInterval(othersAnswer)
+    kvdQxNetMark(true)
+    expect(kvdQxOfflineQueueLoad()[0]!.next_retry_at).toBeGreaterThan(Date.now())
+    site.answer('send', stores)
+    vi.setSystemTime(Date.now() + 60_000)
+    kvdQxScheduleOfflineFlush(0)
+    await vi.waitFor(() => expect(queued()).toEqual([]))
+    vi.useRealTimers()
+  })
+
   test('may hold a file twice', async () => {
     site.answer('send', (request) => new Promise((done) => setTimeout(done, 0, stores(request))))
     await kvdQxSendPickedMediaNow([film(), film()])

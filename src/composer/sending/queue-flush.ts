@@ -5,7 +5,7 @@
 import { msUntil, wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { num } from '../../core/text.ts'
-import { fileUnread } from '../../core/wire/api-failures.ts'
+import { fileUnread, kvdQxIsOfflineApiError } from '../../core/wire/api-failures.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { qxClearDraftFor } from '../box/drafts.ts'
@@ -147,9 +147,16 @@ async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
   return passed.finally(() => (sendsFiles = false))
 }
 
-/** How often an item has failed for another reason than the network; after a few times it holds back no others. */
+/** How often an item has failed although the site could be reached; after a few times it holds back no others. */
 const troubles = new Map<string, number>()
 const troublesThatHoldBack = 5
+
+/** Answers whether it still holds back others. */
+function noteTrouble(nonce: string): boolean {
+  const times = (troubles.get(nonce) ?? 0) + 1
+  troubles.set(nonce, times)
+  return times <= troublesThatHoldBack
+}
 
 /** Each attempt takes the whole file up again, at the member's cost. */
 const roomWaitMs = 15 * 60_000
@@ -166,6 +173,8 @@ function isHeldBack(item: OfflineQueueItem, queue: readonly OfflineQueueItem[]):
   return queue.slice(0, queue.indexOf(item)).some((earlier) => {
     if (earlier.conversation_id !== item.conversation_id || !retryIn(earlier)) return false
     if (earlier.err === noRoom) return item.kind === 'media'
+    // A line that breaks is no reason to let texts change places. It may never last for a film.
+    if (earlier.kind === 'text' && kvdQxIsOfflineApiError(earlier)) return true
     return (troubles.get(nonceOf(earlier)) ?? 0) <= troublesThatHoldBack
   })
 }
@@ -194,10 +203,8 @@ function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
     return true
   }
   if (verdict === 'uncertain') {
-    const times = (troubles.get(nonce) ?? 0) + 1
-    troubles.set(nonce, times)
     kvdQxOfflineMarkRetry(nonce, answer.err || 'delivery_unknown', uncertainWaitMs)
-    return times > troublesThatHoldBack
+    return !noteTrouble(nonce)
   }
   troubles.delete(nonce)
   const isNews = verdict === 'sent' || rememberRefused(nonce)
@@ -233,13 +240,17 @@ function nearestWait(items: readonly OfflineQueueItem[]): number {
 
 /**
  * The server has answered something: what waits for the network need not wait any longer. An answer that was not the
- * server's came over a network that was there: unless that was lost meanwhile, the next one will be the same.
+ * server's came over a network that was there: unless that was lost meanwhile, the next one will be the same. So it is
+ * with what breaks off again and again while everything else gets through.
  */
 export function releaseQueueWaits(wasOffline: boolean): void {
   const queue = kvdQxOfflineQueueLoad()
   const others = [...passingRefusals, noRoom, ...(wasOffline ? [] : ['bad_json'])]
-  const waitsForNetwork = (item: OfflineQueueItem) => item.next_retry_at && !others.includes(item.err ?? '')
-  if (!queue.some(waitsForNetwork)) return
+  const released = queue.filter((item) => {
+    if (!item.next_retry_at || others.includes(item.err ?? '')) return false
+    return wasOffline || !kvdQxIsOfflineApiError(item) || noteTrouble(nonceOf(item))
+  })
+  if (!released.length) return
   const dueNow = { next_retry_at: 0, retry_count: 0, sending: 0 }
-  kvdQxOfflineQueueSave(queue.map((item) => (waitsForNetwork(item) ? { ...item, ...dueNow } : item)))
+  kvdQxOfflineQueueSave(queue.map((item) => (released.includes(item) ? { ...item, ...dueNow } : item)))
 }
