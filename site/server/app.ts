@@ -5,6 +5,7 @@ import staticFiles from '@fastify/static'
 import websocket from '@fastify/websocket'
 import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify'
 import type { IncomingMessage } from 'node:http'
+import { join } from 'node:path'
 import { Refusal } from './ground/refusal.ts'
 import { reportFailure } from './ground/report.ts'
 import type { Site } from './ground/site.ts'
@@ -16,6 +17,7 @@ import { installStoryEffects } from './stories/story-effects.ts'
 import { asksForAction, createApi, sendFailure, sendStoredFile } from './web/api.ts'
 import { installAppPackage } from './web/app-package.ts'
 import { formLimits, inTurnOfMember, isPartAFile, longestOfStrangers, readText } from './web/form.ts'
+import { openPackedFiles } from './web/packed-files.ts'
 import { installPages, sendDeadEnd } from './web/pages.ts'
 import { installRealtime, installSocket, socketOptions } from './web/realtime.ts'
 import { stateSubject } from './web/state.ts'
@@ -23,6 +25,8 @@ import { installStaticFiles } from './web/static-files.ts'
 
 /** An upload over a slow line may take this long, the client's own patience and a little. */
 const requestTimeoutMs = 450_000
+/** Phones that lose their line say nothing, and each upload that broke off with it keeps one of the member's places. */
+const silenceMs = 60_000
 
 const headersOfAll = {
   // Addresses hold device ids: they must not travel to other sites.
@@ -36,6 +40,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     // Fastify's own log would hold addresses, and with them tokens.
     logger: false,
     requestTimeout: requestTimeoutMs,
+    connectionTimeout: silenceMs,
     // A proxy on this machine may say who really asked, and that it was over https.
     trustProxy: 'loopback',
   })
@@ -80,9 +85,10 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
 
   const all = [stateSubject(subjects), ...subjects]
   installPages(app, site, createApi(site, all))
-  installStaticFiles(app, site.settings)
+  const packed = openPackedFiles(join(site.settings.buildFolder, 'assets'))
+  installStaticFiles(app, site.settings, packed)
   installStoryEffects(app)
-  installAppPackage(app, site.settings)
+  installAppPackage(app, site.settings, packed)
   installMemberFiles(app, site, all)
   installCalendarReturn(app, site)
   installRealtime(app, site)
