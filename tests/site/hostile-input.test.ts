@@ -2,14 +2,16 @@
  * What one member sends must cost the others nothing. Each of these is small, and once took as much of the site's time
  * or memory as its sender liked.
  */
-import { once } from 'node:events'
-import { get } from 'node:http'
-import { connect } from 'node:net'
+import { EventEmitter, once } from 'node:events'
+import { readdirSync } from 'node:fs'
+import { get, type ServerResponse } from 'node:http'
+import { connect, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { anna, bence, shareSite, site, until, type Answer, type SignedIn } from './server.ts'
+import { turnOfMember } from '../../site/server/web/turns-of-member.ts'
+import { anna, bence, shareSite, site, startSite, until, type Answer, type SignedIn } from './server.ts'
 
 /** Runs in the server's process: tells how much processor time it has used, and the most memory that it ever had. */
 const meter = `
@@ -64,12 +66,17 @@ const endlessPlaces =
     box('iinf', '\0\0\0\0\0\x01', box('infe', '\x02\0\0\0\0\x07\0\0Exif\0')),
     box('iloc', `${'\0'.repeat(6)}\x01\xf4${'\0\x07\0\0\xff\xff'.repeat(500)}`),
   )
-/** Requests that never end, so that the site has to keep what they have sent. */
-async function beginRequests(count: number, headers: string, body: string, cookie = ''): Promise<void> {
-  const { port, hostname, host } = new URL(site.address)
-  const head = `POST /chat/?api=send HTTP/1.1\r\nHost: ${host}\r\nOrigin: ${site.address}\r\nCookie: ${cookie}\r\n`
+/** Requests that never end. */
+function hang(address: string, cookie: string, count: number, headers: string, body: string): Socket[] {
+  const { port, hostname, host } = new URL(address)
+  const head = `POST /chat/?api=send HTTP/1.1\r\nHost: ${host}\r\nOrigin: ${address}\r\nCookie: ${cookie}\r\n`
   const sockets = Array.from({ length: count }, () => connect(Number(port), hostname).on('error', () => {}))
   for (const socket of sockets) socket.write(`${head}${headers}\r\n\r\n${body}`)
+  return sockets
+}
+/** The site has to keep what they have sent. */
+async function beginRequests(count: number, headers: string, body: string, cookie = ''): Promise<void> {
+  const sockets = hang(site.address, cookie, count, headers, body)
   await siteRests()
   for (const socket of sockets) socket.destroy()
 }
@@ -94,12 +101,17 @@ async function speak(member: SignedIn, frame: Answer, times: number): Promise<nu
   socket.close()
   return answers
 }
+async function loadAppScript(): Promise<void> {
+  const load = async () => (await fetch(`${site.address}/assets/clients/android/app.js`)).arrayBuffer()
+  await Promise.all(Array.from({ length: 500 }, load))
+}
 const channels = Array.from({ length: 512 }, (_, id) => `${id + 1}-${'x'.repeat(43)}`)
 
 const costly: [name: string, attack: () => Promise<unknown>][] = [
   ['a photo in pieces of nothing', () => sendPhoto(endlessPlaces)],
   ['unfinished forms', () => beginRequests(60, form, records.join(''), anna.cookie)],
   ['bodies in splinters', () => beginRequests(30, 'Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(60_000))],
+  ['a large script, 500 times', loadAppScript],
   ['a socket that subscribes without an end', () => speak(anna, { type: 'subscribe', channels }, 5000)],
 ]
 
@@ -157,3 +169,42 @@ const limited: [what: string, most: number, ask: () => Promise<number>][] = [
 ]
 
 test.each(limited)('%s: %i', async (_, most, ask) => expect(await ask()).toBe(most))
+
+test('whoever asks for much at once is served between others, and loses what they do not take in', async () => {
+  const order: string[] = []
+  const ask = async (member: number, name: string, megabytes = 0) => {
+    const answer = Object.assign(new EventEmitter(), {
+      writableLength: megabytes * 2 ** 20,
+      destroy: () => order.push('x'),
+    })
+    await turnOfMember(member, answer as unknown as ServerResponse)
+    order.push(name)
+  }
+  await Promise.all([...Array.from({ length: 8 }, () => ask(1, 'Anna')), ask(2, 'Bence')])
+  expect(order.indexOf('Bence')).toBeLessThan(3)
+  order.length = 0
+  for (const name of ['first', 'second', 'third', 'fourth']) await ask(3, name, 12)
+  expect(order).toEqual(['first', 'second', 'third', 'x', 'fourth'])
+})
+
+test('a phone that loses its line again and again can go on sending photos', async () => {
+  // Its minutes are seconds.
+  const hurry = `
+    import { Server } from 'node:http'
+    const { setTimeout } = Server.prototype
+    Server.prototype.setTimeout = function (ms) { return setTimeout.call(this, ms / 60) }`
+  const hurried = await startSite({
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(hurry)}` },
+  })
+  const member = await hurried.signIn('Anna')
+  const { conversation } = await member.api('create_self')
+  const photoBegins = `--b\r\nContent-Disposition: form-data; name="file"; filename="kép.jpg"\r\n\r\nGIF89a`
+  const lost = hang(hurried.address, member.cookie, 12, form, photoBegins)
+  await until(() => readdirSync(join(hurried.dataFolder, 'temporary')).length === 10)
+  const photo = new FormData()
+  photo.set('conversation_id', conversation.id)
+  photo.set('file', new File(['GIF89a'], 'kép.gif'))
+  await until(async () => (await member.api('send', photo).catch(() => null))?.ok)
+  for (const socket of lost) socket.destroy()
+  await hurried.stop()
+})

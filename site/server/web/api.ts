@@ -13,6 +13,7 @@ import { type Action, type Answer, StoredFile, type Subject } from '../ground/su
 import { callerOf, isSessionOver, photoOutboxScope } from '../members/sessions.ts'
 import { inTurnOfMember, readForm, removeFiles, type Form } from './form.ts'
 import { sendText } from './send-text.ts'
+import { turnOfMember } from './turns-of-member.ts'
 
 export interface Api {
   /** Answers when the address names an action, however it was asked. */
@@ -34,7 +35,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     return view.openedAt
   }
 
-  async function run(name: string, request: FastifyRequest): Promise<Answer | StoredFile> {
+  async function run(name: string, request: FastifyRequest, reply: FastifyReply): Promise<Answer | StoredFile> {
     // Anybody may ask whether the site is there; it counts as no activity.
     if (name === 'ping') return {}
     const isWrite = request.method === 'POST'
@@ -46,8 +47,9 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     const form = await readRequest(site, caller, request)
     try {
       if (!forWhoeverAsks.includes(name)) requireSameAccount(site, caller, form)
+      await turnOfMember(caller.id, reply.raw)
       // A film comes in for minutes, and meanwhile its member may have been signed out.
-      return await runFor(action, form.files.length ? callerOf(site, request) : caller, form, request)
+      return await runFor(action, callerOf(site, request), form, request)
     } finally {
       await removeFiles(form.files)
     }
@@ -85,7 +87,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     async answer(request, reply) {
       const name = actionName(request)
       try {
-        const answer = await run(name, request)
+        const answer = await run(name, request, reply)
         if (name === 'logout') forgetFiles(reply)
         if (answer instanceof StoredFile) return sendStoredFile(reply, answer)
         return await sendRecord(reply, 200, { ok: true, ...answer })
