@@ -10,6 +10,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { takeRoom } from '../../site/server/files/disk-room.ts'
 import { turnOfMember } from '../../site/server/web/turns-of-member.ts'
 import { anna, bence, shareSite, site, startSite, until, type Answer, type SignedIn } from './server.ts'
 
@@ -185,6 +186,13 @@ test('whoever asks for much at once is served between others, and loses what the
   order.length = 0
   for (const name of ['first', 'second', 'third', 'fourth']) await ask(3, name, 12)
   expect(order).toEqual(['first', 'second', 'third', 'x', 'fourth'])
+})
+
+test('one member fills a part of the disk in a day, and nobody else notices', () => {
+  const film = 50 * 2 ** 20
+  for (let sent = 0; sent < 100; sent++) takeRoom(1, film)
+  expect(() => takeRoom(1, film)).toThrow('forbidden')
+  takeRoom(2, film)
 })
 
 test('a phone that loses its line again and again can go on sending photos', async () => {

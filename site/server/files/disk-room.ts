@@ -1,5 +1,7 @@
 /** How full the disk is. Texts, sign-ins and read marks need little of it, but they fail too once files have taken all. */
 import { statfs } from 'node:fs/promises'
+import { atMost } from '../ground/at-most.ts'
+import { Refusal } from '../ground/refusal.ts'
 import { report } from '../ground/report.ts'
 
 const megabyte = 1024 * 1024
@@ -22,4 +24,14 @@ export async function hasRoomForFiles(folder: string): Promise<boolean> {
     )
   }
   return false
+}
+
+/** Of one member in a day: some hundred films. More would fill the disk for everybody within an evening. */
+const mostOfMember = 5000 * megabyte
+
+/** Answers false when the member has taken up too much today. */
+export const mayTakeRoom = atMost(mostOfMember, 86_400_000)
+
+export function takeRoom(memberId: number, bytes: number): void {
+  if (!mayTakeRoom(memberId, bytes)) throw new Refusal('forbidden', { detail: 'Ma már nem küldhetsz többet.' })
 }

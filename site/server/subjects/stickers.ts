@@ -3,6 +3,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { MessageDraft } from '../conversations/store-message.ts'
+import { takeRoom } from '../files/disk-room.ts'
 import { fileTypeOf } from '../files/file-types.ts'
 import { text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -82,6 +83,7 @@ function ownSticker({ db }: Site, caller: Caller, id: string): string {
 export function sendSticker(site: Site, caller: Caller, fields: Request['fields']): Partial<MessageDraft> {
   requireScope(caller, fields, 'sticker_scope')
   const picture = readFileSync(join(site.settings.stickerFolder, ownSticker(site, caller, text(fields, 'sticker_id'))))
+  takeRoom(caller.id, picture.length)
   const file = `sticker_${Date.now()}_${randomBytes(12).toString('hex')}.png`
   writeFileSync(join(site.settings.uploadFolder, file), picture, { mode: 0o600, flush: true })
   return { file, fileName: 'Matrica.png', fileMime: 'image/png', fileSize: picture.length }

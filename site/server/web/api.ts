@@ -4,6 +4,7 @@
  */
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { noteDevice } from '../accounts/devices.ts'
+import { takeRoom } from '../files/disk-room.ts'
 import { isBusy, unlessFull } from '../ground/database.ts'
 import { has, int } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -19,6 +20,9 @@ export interface Api {
   /** Answers when the address names an action, however it was asked. */
   answer(request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply>
 }
+
+/** What says little is always heard, such as a call for help. */
+const usualBytes = 4096
 
 export function createApi(site: Site, subjects: Subject[]): Api {
   const actions = new Map(subjects.flatMap((subject) => Object.entries(subject.actions ?? {})))
@@ -47,6 +51,9 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     const form = await readRequest(site, caller, request)
     try {
       if (!forWhoeverAsks.includes(name)) requireSameAccount(site, caller, form)
+      // What broke off on its way has taken none.
+      const sentBytes = form.files.reduce((sum, { size }) => sum + size, String(request.body).length)
+      if (sentBytes > usualBytes) takeRoom(caller.id, sentBytes)
       await turnOfMember(caller.id, reply.raw)
       // A film comes in for minutes, and meanwhile its member may have been signed out.
       return await runFor(action, callerOf(site, request), form, request)
