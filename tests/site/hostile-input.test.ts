@@ -162,6 +162,7 @@ const limited: [what: string, most: number, ask: () => Promise<number>][] = [
   ['links in a list', 1000, sendLinks],
   ['answers to pings', 200, () => speak(bence, { type: 'ping' }, 1000)],
   ['stories of a member', 50, tellStories],
+  ['pushes that a member tries in a minute', 10, () => goOn(() => anna.api('push_test'))],
   [
     'groups that a member makes in a day',
     50,

@@ -134,6 +134,9 @@ test('a linked calendar has the reminders, too, and its key stays secret', async
   expect(stored).toContain('anna@example.hu')
   expect(stored + site.output()).not.toContain(secretToken)
 
+  const answers = await Promise.all(Array.from({ length: 70 }, () => anna.api('gcal_events')))
+  expect(new Set(answers.map(({ err }) => err))).toEqual(new Set([undefined, 'db_busy']))
+
   await anna.api('gcal_disconnect')
   await until(() => google.revoked.includes(secretToken))
   expect(await isLinked(anna)).toBe(0)

@@ -4,6 +4,7 @@
  */
 import type { FastifyInstance } from 'fastify'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { atMost } from '../ground/at-most.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { callerOf } from '../members/sessions.ts'
@@ -11,6 +12,9 @@ import { accessWith, loginAddress, redeem, revoke } from './google-calendar.ts'
 
 /** Google sends browsers back here. The service worker doesn't answer for it. */
 const returnPath = '/google-calendar'
+
+/** Google counts the questions of all members as the site's. */
+const mayAsk = atMost(60, 60_000)
 
 export const canLink = ({ settings }: Site): boolean => Boolean(settings.google.id && settings.google.secret)
 
@@ -30,7 +34,7 @@ export function installCalendarReturn(app: FastifyInstance, site: Site): void {
   app.get(returnPath, async (request, reply) => {
     const caller = callerOf(site, request)
     const { code, state } = request.query as Record<string, unknown>
-    const isOurs = canLink(site) && state === passFor(site, caller)
+    const isOurs = canLink(site) && state === passFor(site, caller) && mayAsk(caller.id)
     const returnTo = `${request.protocol}://${request.host}${returnPath}`
     const account = isOurs && typeof code === 'string' && (await redeem(site.settings.google, code, returnTo))
     if (account) {
@@ -46,6 +50,7 @@ export async function calendarAccess(site: Site, memberId: number): Promise<stri
   requireLinking(site)
   const account = linkedAccount(site, memberId)
   if (!account) throw new Refusal('not_connected')
+  if (!mayAsk(memberId)) throw new Refusal('db_busy')
   const access = await accessWith(site.settings.google, decrypt(keyOf(site), account.token))
   if (!access) throw new Refusal('refresh_failed')
   return access

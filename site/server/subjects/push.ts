@@ -1,5 +1,6 @@
 /** Where members want to be told of messages while the chat is closed, and when they want their peace. */
 import { forEver, placeOf } from '../conversations/conversation-access.ts'
+import { atMost } from '../ground/at-most.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import { flag, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -121,7 +122,11 @@ function subscribe({ db }: Site, { caller, fields }: Request): Answer {
   return { stored: 1 }
 }
 
+/** Each goes to all of a member's browsers, and some services never answer. */
+const mayTest = atMost(10, 60_000)
+
 async function sendTest({ db, push }: Site, { caller, fields }: Request): Promise<Answer> {
+  if (!mayTest(caller.id)) throw new Refusal('db_busy')
   const endpoint = text(fields, 'endpoint')
   const browsers = subscriptionsOf(db, caller.id).filter((device) => !device.endpoint.startsWith(appMark))
   const devices = browsers.filter((browser) => !endpoint || browser.endpoint === endpoint)
