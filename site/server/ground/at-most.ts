@@ -1,18 +1,15 @@
 /**
  * For what costs others something, however cheap it is to ask for. Answers false for whoever has done it too often, or
- * has taken too much.
+ * has taken too much, since they began.
  */
 export function atMost(most: number, withinMs: number): (who: number, amount?: number) => boolean {
-  const counts = new Map<number, number>()
-  let startedAt = 0
+  const taken = new Map<number, { since: number; amount: number }>()
   return (who, amount = 1) => {
     const now = Date.now()
-    if (Math.abs(now - startedAt) > withinMs) {
-      startedAt = now
-      counts.clear()
-    }
-    const count = (counts.get(who) ?? 0) + amount
-    counts.set(who, count)
-    return count <= most
+    const before = taken.get(who)
+    const own = before && Math.abs(now - before.since) <= withinMs ? before : { since: now, amount: 0 }
+    own.amount += amount
+    taken.set(who, own)
+    return own.amount <= most
   }
 }
