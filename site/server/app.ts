@@ -27,6 +27,8 @@ import { installStaticFiles } from './web/static-files.ts'
 const requestTimeoutMs = 450_000
 /** Phones that lose their line say nothing, and each upload that broke off with it keeps one of the member's places. */
 const silenceMs = 60_000
+/** Browsers wait for each answer. Whoever sends thousands of requests in one go has all of them read at once. */
+const requestsOfConnection = 100
 
 const headersOfAll = {
   // Addresses hold device ids: they must not travel to other sites.
@@ -41,6 +43,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     logger: false,
     requestTimeout: requestTimeoutMs,
     connectionTimeout: silenceMs,
+    maxRequestsPerSocket: requestsOfConnection,
     // A proxy on this machine may say who really asked, and that it was over https.
     trustProxy: 'loopback',
   })

@@ -75,6 +75,13 @@ function hang(address: string, cookie: string, count: number, headers: string, b
   for (const socket of sockets) socket.write(`${head}${headers}\r\n\r\n${body}`)
   return sockets
 }
+async function askInOneGo(): Promise<void> {
+  const { port, hostname } = new URL(site.address)
+  const sockets = Array.from({ length: 50 }, () => connect(Number(port), hostname).on('error', () => {}))
+  for (const socket of sockets) socket.write('GET /chat/ HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(2000))
+  await siteRests()
+  for (const socket of sockets) socket.destroy()
+}
 /** The site has to keep what they have sent. */
 async function beginRequests(count: number, headers: string, body: string, cookie = ''): Promise<void> {
   const sockets = hang(site.address, cookie, count, headers, body)
@@ -94,7 +101,8 @@ async function speak(member: SignedIn, frame: Answer, times: number): Promise<nu
     headers: { cookie: member.cookie, origin: site.address },
   })
   let answers = 0
-  socket.on('message', () => answers++)
+  // Events of other members may come between.
+  socket.on('message', (data) => (answers += String(data).includes('pong') ? 1 : 0))
   await once(socket, 'open')
   for (let time = 0; time < times; time++) socket.send(JSON.stringify(frame))
   await until(() => socket.bufferedAmount === 0)
@@ -113,6 +121,7 @@ const costly: [name: string, attack: () => Promise<unknown>][] = [
   ['unfinished forms', () => beginRequests(60, form, records.join(''), anna.cookie)],
   ['bodies in splinters', () => beginRequests(30, 'Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(60_000))],
   ['a large script, 500 times', loadAppScript],
+  ['thousands of requests in one go', askInOneGo],
   ['a socket that subscribes without an end', () => speak(anna, { type: 'subscribe', channels }, 5000)],
 ]
 
