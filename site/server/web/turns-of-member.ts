@@ -22,6 +22,8 @@ export async function turnOfMember(memberId: number, answer: ServerResponse): Pr
     const keepPlace = () => (begin(), nextRound())
     inLine(memberId, keepPlace).catch(refuse)
   })
+  // Nobody waits for it any more, and it would never be said to have ended.
+  if (answer.destroyed) return
   const answers = unfinished.get(memberId) ?? new Set()
   let untaken = 0
   for (const { writableLength } of answers) untaken += writableLength
