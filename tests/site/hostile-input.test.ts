@@ -201,7 +201,7 @@ test('whoever asks for much at once is served between others, and loses what the
 test('one member fills a part of the disk in a day, and nobody else notices', () => {
   const film = 50 * 2 ** 20
   for (let sent = 0; sent < 100; sent++) takeRoom(1, film)
-  expect(() => takeRoom(1, film)).toThrow('forbidden')
+  expect(() => takeRoom(1, film)).toThrow('disk_full')
   takeRoom(2, film)
 })
 

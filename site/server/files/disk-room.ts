@@ -32,6 +32,7 @@ const mostOfMember = 5000 * megabyte
 /** Answers false when the member has taken up too much today. */
 export const mayTakeRoom = atMost(mostOfMember, 86_400_000)
 
+/** Clients keep what is refused so, and send it when there is room again. */
 export function takeRoom(memberId: number, bytes: number): void {
-  if (!mayTakeRoom(memberId, bytes)) throw new Refusal('forbidden', { detail: 'Ma már nem küldhetsz többet.' })
+  if (!mayTakeRoom(memberId, bytes)) throw new Refusal('disk_full')
 }
