@@ -1,5 +1,5 @@
 /** Answers and reactions to another member's story, from the line under it to the row in the conversation. */
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
@@ -15,9 +15,19 @@ import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { messageRows } from '../../src/message-view/rows/row-lookup.ts'
 import { kvdChatGroupIncomingMessages } from '../../src/message-view/rows/runs.ts'
 import { kvdChatStoryReplyPreview } from '../../src/message-view/rows/story-preview.ts'
+import { kvdChatStory } from '../../src/stories/lists/story-model.ts'
+import { kvdChatStoryVisible } from '../../src/stories/lists/visible-stories.ts'
 import { kvdChatStoryReplyBar, type StoryReplyBar } from '../../src/stories/viewer/reply-bar.ts'
 import { atOnce } from './at-once.ts'
-import { message, openFirstConversation, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import {
+  loseNetwork,
+  message,
+  openFirstConversation,
+  sampleState,
+  site,
+  startPage,
+  type SentRequest,
+} from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 import { storyOf } from './story-fixtures.ts'
 
@@ -277,6 +287,21 @@ test('story and line stand above the keyboard for as long as it is open', async 
   window.dispatchEvent(new Event('KVDMobileViewportChanged'))
   expect(isLifted()).toBe(false)
   publish('KVDMobileLayoutControllerV780', undefined)
+})
+
+test('so do those that are sent while the loss of the network is known', async () => {
+  openBar({ stories_supported: 1, conversations: [] })
+  const { owner } = kvdChatStory
+  onTestFinished(() => void Object.assign(kvdChatStory, { owner, server: false, items: [] }))
+  Object.assign(kvdChatStory, { owner: 'anna', server: true, items: [story] })
+  expect(kvdChatStoryVisible()).toHaveLength(1)
+  await userEvent.fill(bar.form.querySelector('input')!, 'Szia, hol ez?')
+  await loseNetwork()
+  bar.form.requestSubmit()
+  expect(status.textContent).toContain('internetkapcsolat kell')
+  dialog.close()
+  await vi.waitFor(() => expect(recall(qxDraftKey('@bence'))).toBe('Szia, hol ez?'))
+  kvdQxNetMark(true)
 })
 
 test('who is no friend of the author reads why nothing can be sent', async () => {

@@ -72,8 +72,9 @@ export function kvdChatStoryReplyBar(
   }
 
   async function answer(): Promise<void> {
-    if (!trimmed(draft.text) || draft.isOnItsWay || !isCurrent() || !mayAnswer()) return
-    if (!(await sendDraft(draft, send))) return
+    if (!trimmed(draft.text) || draft.isOnItsWay || !isCurrent()) return
+    draft.isFinished = true
+    if (!mayAnswer() || !(await sendDraft(draft, send))) return
     if (!draft.text) field.blur()
     if (isSignedIn()) kvdQxLoadStateSoon(0)
   }

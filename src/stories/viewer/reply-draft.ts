@@ -22,6 +22,8 @@ interface ReplyDraft {
   readonly story: Story
   text: string
   isOnItsWay: boolean
+  /** The member has pressed the button for it. */
+  isFinished?: boolean
   /** What was tried to send of it. */
   answer?: StoryAnswer
   /** The conversation in which the site may have that already, though its answer never came. */
@@ -57,6 +59,7 @@ export async function sendDraft(
   draft.mayBeIn = verdictOf(result) === 'refused' ? 0 : num(result.conversation_id)
   if (result.ok) {
     draft.answer = undefined
+    draft.isFinished = false
     if (trimmed(draft.text) === body) draft.text = ''
   }
   draft.shown?.repaint()
@@ -72,8 +75,7 @@ export async function sendDraft(
 export function leaveDraft(draft: ReplyDraft): void {
   draft.shown = undefined
   const isThere = kvdChatStoryVisible().some(({ id }) => id === draft.story.id)
-  const hasFailed = draft.answer !== undefined
-  if ((!isThere || hasFailed) && !draft.isOnItsWay) handOver(draft)
+  if ((!isThere || draft.isFinished) && !draft.isOnItsWay) handOver(draft)
   if (!draft.text && !draft.isOnItsWay) drafts.delete(keyOf(draft.owner, draft.story))
 }
 
