@@ -4,6 +4,7 @@
  */
 import { answerOf, endOf, sharedDatabase } from '../core/database.ts'
 import type { Message } from '../core/records.ts'
+import { noteLostArchive } from './archive-holes.ts'
 import type { ThreadRecord } from './history-record.ts'
 
 export const KVD_QXCHAT_ARCHIVE_DB_V741 = 'kvd_pelorix_message_archive_v1'
@@ -25,7 +26,10 @@ const archive = sharedDatabase({
 
 export const kvdQxArchiveOpenV741 = archive.open
 
+let wasUsed = false
+
 function createStores(database: IDBDatabase): void {
+  if (wasUsed) noteLostArchive()
   const known = database.objectStoreNames
   if (!known.contains('messages')) {
     const messages = database.createObjectStore('messages', { keyPath: ['owner', 'cid', 'id'] })
@@ -48,9 +52,10 @@ export async function inArchive<T>(
   mayBegin: () => boolean,
   work: (stores: ArchiveStores) => Promise<T>,
 ): Promise<T | undefined> {
-  return archive.use(async (database) =>
-    mayBegin() ? inTransaction(database.transaction(['messages', 'threads'], mode), work) : undefined,
-  )
+  return archive.use(async (database) => {
+    wasUsed = true
+    return mayBegin() ? inTransaction(database.transaction(['messages', 'threads'], mode), work) : undefined
+  })
 }
 
 async function inTransaction<T>(transaction: IDBTransaction, work: (stores: ArchiveStores) => Promise<T>): Promise<T> {

@@ -13,6 +13,7 @@ import {
 import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { inArchive, recordOf, rowsOf, type ArchiveRow, type ArchiveStores } from './archive-database.ts'
+import { noteMissing, noteStored, trustedFloor } from './archive-holes.ts'
 import { kvdQxThreadHistoryKeyV1, type HistoryPosition, type ThreadRecord } from './history-record.ts'
 import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from './local-owner.ts'
 import {
@@ -96,7 +97,7 @@ async function put(cid: number, messages: readonly Message[], options: PutOption
       return store(stores, { ...options, owner, cid, rows, isTracked: Boolean(write) })
     }),
   )
-  if (stored === undefined) noteMissing(owner, cid, visible)
+  if (stored === undefined) noteMissing({ owner, cid }, visible)
   else if (write) kvdQxHistoryCompleteWriteV1(write, options.replayTokens)
   return stored ?? 0
 }
@@ -193,31 +194,11 @@ function widen(record: ThreadRecord, rows: readonly Message[], range: PutOptions
 }
 
 function confirm(record: ThreadRecord, position: HistoryPosition, range: PutOptions['range']): void {
-  if (range && range.to >= missingUpTo(position)) missing.delete(placeOf(position))
+  if (range) noteStored(position, range.to)
   record.contentChangeKey = position.key
   record.stateLastId = position.lastId
   record.clearedLastId = position.cutoff
   record.trustedHistoryFloor = trustedFloor(position)
   record.historyPrivacyFloor = position.privacyFloor
   record.contentVerified = 1
-}
-
-/** The newest message of each conversation that could not be stored: the archive has a hole there. */
-const missing = new Map<string, number>()
-
-type Place = Pick<HistoryPosition, 'owner' | 'cid'>
-
-const placeOf = ({ owner, cid }: Place): string => `${cid}:${owner}`
-const missingUpTo = (place: Place): number => missing.get(placeOf(place)) ?? 0
-
-function noteMissing(owner: string, cid: number, messages: readonly Message[]): void {
-  const place = { owner, cid }
-  const newest = Math.max(missingUpTo(place), ...messages.map(({ id }) => num(id)))
-  if (newest) missing.set(placeOf(place), newest)
-}
-
-/** From where the archive is right: not as far down as the position says when some of it could not be stored. */
-export const trustedFloor = (position: HistoryPosition): number => {
-  const hole = missingUpTo(position)
-  return hole ? Math.max(position.floor, hole + 1) : position.floor
 }

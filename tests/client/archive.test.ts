@@ -241,7 +241,7 @@ describe('a database that fails', () => {
 
   test('leaves a hole that is never taken for history', async () => {
     expectFailures()
-    await put(messages(10, 20), { position: position({ floor: 10, lastId: 20 }) })
+    await put(messages(10, 20), { position: position({ floor: 10, lastId: 20 }), range: { from: 10, to: 20 } })
     const puts = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
       throw new DOMException('The disk is full', 'QuotaExceededError')
     })

@@ -25,6 +25,7 @@ import { noteLastWords } from '../../src/home/last-words.ts'
 import { forceLogBottom, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log/log-scroll.ts'
 import { installLogScroll } from '../../src/message-view/log/member-scroll.ts'
 import { rowsOnScreen, type MessageRow } from '../../src/message-view/rows/row-lookup.ts'
+import { KVD_QXCHAT_ARCHIVE_DB_V741 } from '../../src/store/archive-database.ts'
 import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
@@ -64,7 +65,8 @@ const older = (force = true) => kvdQxArchiveHydrateCurrentThreadV741(1, force)
 async function begin(kept: Message[], onScreen: Message[], fields: Partial<HistoryPosition> = {}): Promise<void> {
   const lastId = Number(kept.at(-1)!.id)
   const position = { owner: me(), cid: 1, key: version, cutoff: 0, lastId, floor: 1, privacyFloor: 0, ...fields }
-  await kvdQxArchivePutManyV741(1, kept, { position, now: true })
+  const range = { from: Number(kept[0]!.id), to: lastId }
+  await kvdQxArchivePutManyV741(1, kept, { position, range, now: true })
   kvdQxApplyLocalMessageDiffV800(1, onScreen)
   verified.kvdQxHistoryPositionV1 = position
   await atEnd()
@@ -367,6 +369,20 @@ describe('a long log', () => {
     forceLogBottom(false, true)
     await vi.waitFor(() => expect(shown()).toEqual(some(1405, 1500).map(({ id }) => id)))
     broken.mend()
+  })
+
+  test('takes no new archive for the one that the browser has thrown away', async () => {
+    site.answer('messages', servePages)
+    const removal = indexedDB.deleteDatabase(KVD_QXCHAT_ARCHIVE_DB_V741)
+    await new Promise((done) => removal.addEventListener('success', done))
+    const { length } = shown()
+    page.log.scrollTop = page.log.scrollHeight
+    logScroll.isByMember = true
+    await vi.waitFor(() => expect(shown().length).toBeGreaterThan(length))
+    await archiveIsUpToDate()
+    logScroll.isByMember = false
+    forceLogBottom(false, true)
+    await vi.waitFor(() => expect(shown()).toEqual(some(1405, 1500).map(({ id }) => id)))
   })
 
   test('has no hole where more has come than the server tells at once', async () => {

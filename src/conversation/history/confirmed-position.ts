@@ -11,7 +11,7 @@ import {
   type ClearSnapshot,
 } from '../../core/model/clear-cutoffs.ts'
 import { num } from '../../core/text.ts'
-import { trustedFloor } from '../../store/archive-put.ts'
+import { trustedFloor } from '../../store/archive-holes.ts'
 import { kvdQxThreadHistoryKeyV1, type HistoryPosition, type ThreadRecord } from '../../store/history-record.ts'
 import { kvdQxArchiveOwnerV741 } from '../../store/local-owner.ts'
 import { openings } from '../opening/opening.ts'

@@ -4,7 +4,8 @@
  */
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
-import { kvdQxArchivePutManyV741, trustedFloor } from '../../store/archive-put.ts'
+import { trustedFloor } from '../../store/archive-holes.ts'
+import { kvdQxArchivePutManyV741 } from '../../store/archive-put.ts'
 import { kvdQxArchiveFetchPageV741, messagesOf } from '../../store/archive-sync.ts'
 import { kvdQxArchiveReadPageV2, readArchiveAfter } from '../../store/archive.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
