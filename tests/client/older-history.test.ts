@@ -85,6 +85,17 @@ const serveUpTo =
     return { ok: true, messages, has_more_before: first > 1 ? 1 : 0, content_change_key: version }
   }
 
+/** The same after a change: its answer about the conversation as a whole begins with the first of these. */
+const serveNewest =
+  (messages: Message[], content_change_key: string, isThere = (_id: unknown) => true) =>
+  (request: SentRequest) => {
+    const content_last_message_id = Number(messages.at(-1)!.id)
+    const changed = { content_mode: 'reconcile', content_change_key, content_last_message_id }
+    if (!request.query.has('archive_sync')) return { ok: true, messages, has_more_before: 1, ...changed }
+    const page = serveUpTo(content_last_message_id)(request)
+    return { ...page, messages: page.messages.filter(({ id }) => isThere(id)) }
+  }
+
 const inView = () => rowsOnScreen().map((row) => Number(row.dataset.mid))
 
 /** The member scrolls down, not faster than a busy machine has the next rows. Answers what is in view then. */
@@ -327,14 +338,7 @@ describe('a long log', () => {
   })
 
   test('stays where it is read when the server speaks of the newest alone, and makes up for it at its end', async () => {
-    site.answer('messages', {
-      ok: true,
-      messages: some(602, 1001),
-      has_more_before: 1,
-      content_mode: 'reconcile',
-      content_change_key: 'm:10:c:0',
-      content_last_message_id: 1001,
-    })
+    site.answer('messages', serveNewest(some(602, 1001), 'm:10:c:0'))
     const read = shown()
     const topOfFirst = () => page.log.querySelector('[data-mid="1"]')!.getBoundingClientRect().top
     const before = topOfFirst()
@@ -386,15 +390,14 @@ describe('a long log', () => {
   })
 
   test('has no hole where more has come than the server tells at once', async () => {
-    const newest = { content_mode: 'reconcile', content_change_key: 'm:510:c:0', content_last_message_id: 1500 }
-    site.answer('messages', (request) => {
-      const isPage = request.query.has('archive_sync')
-      return isPage ? servePages(request) : { ok: true, messages: some(1101, 1500), has_more_before: 1, ...newest }
-    })
+    // Erased meanwhile, and still in the archive.
+    const isThere = (id: unknown) => id !== 500
+    site.answer('messages', serveNewest(some(1101, 1500), 'm:510:c:0', isThere))
     await loadFromSite(false, false)
     await archiveIsUpToDate()
     const read = await readDown()
-    expect(read).toEqual(some(read[0]!, 1500).map(({ id }) => id))
+    const there = some(read[0]!, 1500).map(({ id }) => id)
+    expect(read).toEqual(there.filter(isThere))
   })
 
   test('says nothing of the last words when its end has gone', () => {
@@ -425,24 +428,21 @@ describe('a long log', () => {
 test.each([
   ['an edit', some(501, 900), 'm:10:c:0'],
   ['many new messages', some(1401, 1800), 'm:909:c:0'],
-])('who reads far up stays there after %s, and reads on without a hole', async (_what, messages, key) => {
+])('who reads far up stays there after %s, and finds neither a hole nor what is gone', async (_, messages, key) => {
   installLogWindow()
   await begin(some(1, 900), some(1, 900))
   page.log.scrollTop = 1000
   noteScroll()
   const row = page.log.querySelector('[data-mid="22"]')!
   const { top } = row.getBoundingClientRect()
-  const lastId = Number(messages.at(-1)!.id)
-  const newest = { content_mode: 'reconcile', content_change_key: key, content_last_message_id: lastId }
-  site.answer('messages', (request) =>
-    request.query.has('archive_sync')
-      ? serveUpTo(lastId)(request)
-      : { ok: true, messages, has_more_before: 1, ...newest },
-  )
+  const isThere = (id: unknown) => id !== 25 && id !== 400
+  site.answer('messages', serveNewest(messages, key, isThere))
   await loadFromSite(false, true)
   expect(Math.abs(row.getBoundingClientRect().top - top)).toBeLessThan(1)
+  expect(shown()).not.toContain(25)
   const read = await readDown()
-  expect(read).toEqual(some(read[0]!, lastId).map(({ id }) => id))
+  const there = some(read[0]!, Number(messages.at(-1)!.id)).map(({ id }) => id)
+  expect(read).toEqual(there.filter(isThere))
 })
 
 test('several sends of a moment make one load from the earliest on', async () => {

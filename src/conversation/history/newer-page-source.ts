@@ -23,10 +23,8 @@ export async function readNewerPage(
 ): Promise<Message[] | undefined> {
   const kept = await readArchiveAfter(conversation, after, limit)
   if (serverIsAway()) return kept
-  const floor = floorOf(conversation)
-  // What was confirmed last may lie beyond all that was kept before.
-  const joined = kept?.filter(({ id }) => after >= floor || num(id) < floor)
-  return joined?.length ? joined : askServer(conversation, after)
+  // What was kept before may have been changed since, and end long before what was confirmed last.
+  return after >= floorOf(conversation) && kept?.length ? kept : askServer(conversation, after)
 }
 
 /** The same for the newest ones. The log shows some of them, so a device that has none has lost them. */
@@ -41,7 +39,7 @@ export async function readNewestPage(conversation: number, limit: number): Promi
 
 function floorOf(conversation: number): number {
   const position = kvdQxThreadHistoryPositionV1(conversation)
-  return position ? trustedFloor(position) : 0
+  return position ? trustedFloor(position) : Infinity
 }
 
 async function askServer(conversation: number, after = 0): Promise<Message[] | undefined> {

@@ -27,6 +27,7 @@ import { addressOf, planLoad, type Load } from './load-plan.ts'
 import { beginMessageLoad, endMessageLoad, loadAgainAfterThis, messageLoad } from './load-turns.ts'
 import { acceptPage } from './loaded-page.ts'
 import { kvdQxMergeSendAckPreservePreviewV852 } from './message-patches.ts'
+import { refreshRowsAbove } from './rows-above.ts'
 import { kvdQxRememberLocalSendAckV742 } from './send-acks.ts'
 import { finishPage, showPage } from './show-page.ts'
 
@@ -86,5 +87,7 @@ async function run(load: Load, isNewest: () => boolean): Promise<void> {
   if (!kvdQxThreadHistoryOwnsV1(load.request.scope)) return
   finishPage(load, page)
   playReceivedGift(page.messages, load.conversation, page.full)
+  // Until then the device has no newer version, and asks again.
+  if (!(await refreshRowsAbove(load, page))) return kvdQxQueueMessagesAfterScrollV737(load.full, false)
   kvdQxThreadHistorySaveV1(load.request, answer, page.full, page.messages, removedIds)
 }
