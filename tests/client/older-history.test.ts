@@ -25,6 +25,7 @@ import { noteLastWords } from '../../src/home/last-words.ts'
 import { forceLogBottom, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log/log-scroll.ts'
 import { installLogScroll } from '../../src/message-view/log/member-scroll.ts'
 import { rowsOnScreen, type MessageRow } from '../../src/message-view/rows/row-lookup.ts'
+import { onTakenBack } from '../../src/message-view/rows/taken-back.ts'
 import { KVD_QXCHAT_ARCHIVE_DB_V741 } from '../../src/store/archive-database.ts'
 import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
@@ -437,9 +438,12 @@ test.each([
   const { top } = row.getBoundingClientRect()
   const isThere = (id: unknown) => id !== 25 && id !== 400
   site.answer('messages', serveNewest(messages, key, isThere))
+  const gone: number[] = []
+  onTakenBack((ids) => void gone.push(...ids))
   await loadFromSite(false, true)
   expect(Math.abs(row.getBoundingClientRect().top - top)).toBeLessThan(1)
   expect(shown()).not.toContain(25)
+  expect(gone).toEqual([25, 400])
   const read = await readDown()
   const there = some(read[0]!, Number(messages.at(-1)!.id)).map(({ id }) => id)
   expect(read).toEqual(there.filter(isThere))

@@ -10,14 +10,12 @@ import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import { qxPageVisible } from '../../core/page.ts'
-import { num } from '../../core/text.ts'
 import { kvdQxDeleteCriticalActive, onDeleteCriticalEnd } from '../../core/wire/poll-permission.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueMessagesAfterScrollV737 } from '../../message-view/log/log-scroll.ts'
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
 import { kvdQxLogHasRealChatRows } from '../../message-view/rows/row-lookup.ts'
-import { tellTakenBack } from '../../message-view/rows/taken-back.ts'
 import { onSendConfirmed } from '../../message-view/rows/unsent-messages.ts'
 import { kvdQxThreadHistoryOwnsV1 } from '../history/confirmed-position.ts'
 import { kvdQxThreadHistorySaveV1 } from '../history/server-check.ts'
@@ -79,8 +77,6 @@ async function run(load: Load, isNewest: () => boolean): Promise<void> {
   const page = acceptPage(load, answer)
   const removedIds = page && showPage(load, page)
   if (!removedIds) return
-  const markers = page.messages.filter(({ deleted_at }) => num(deleted_at) > 0)
-  tellTakenBack([...removedIds, ...markers.map(({ id }) => num(id))])
   // All the rest takes longer than to draw the rows.
   await new Promise<void>((drawn) => kvdQxAfterPaintOrTimeoutV685(drawn))
   // What is on screen is kept also when the page has been put away meanwhile.

@@ -24,6 +24,7 @@ import { addMessages } from '../../message-view/rows/message-row.ts'
 import { kvdQxLogHasRealChatRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxCommitResidentRowsV737 } from '../../message-view/rows/row-order.ts'
 import { speakNewMessages } from '../../message-view/rows/spoken-messages.ts'
+import { tellTakenBack } from '../../message-view/rows/taken-back.ts'
 import { refreshSeenStatusFast } from '../../message-view/status/newest-statuses.ts'
 import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 import { kvdQxEnsureBlockedNotice } from '../frame/composer-lock.ts'
@@ -40,8 +41,15 @@ const pruneMs = 170
 /** Answers the ids of messages that are gone; undefined when the page is not to be believed yet. */
 export function showPage(load: Load, page: LoadedPage): number[] | undefined {
   const { messages, full } = page
+  const removedIds = messages.length ? showMessages(load, page) : full ? emptyLog(load.conversation) : []
+  const markers = messages.filter(({ deleted_at }) => num(deleted_at) > 0)
+  if (removedIds) tellTakenBack([...removedIds, ...markers.map(({ id }) => num(id))])
+  return removedIds
+}
+
+function showMessages(load: Load, page: LoadedPage): number[] {
+  const { messages, full } = page
   const { conversation } = load
-  if (!messages.length) return full ? emptyLog(conversation) : []
   const place = placeBefore()
   const removedIds = full ? removeMissing(load.request, page) : []
   for (const message of messages) chat.msgStore.set(String(message.id), message)
