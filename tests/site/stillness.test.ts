@@ -85,7 +85,7 @@ test('a conversation opens where the unread messages begin, and stays there', as
   await anna.openConversation('Fotók')
   await anna.leaveConversation()
   await send(bencesOther, cid, ...Array.from({ length: 30 }, (_, at) => `Új ${at}`))
-  await anna.row('Fotók').filter({ hasText: '30' }).waitFor()
+  await anna.row('Fotók').getByText('30', { exact: true }).waitFor()
 
   await anna.page.evaluate(() => {
     const places = new Set<number>()
