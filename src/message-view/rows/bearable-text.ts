@@ -11,6 +11,14 @@ const pieceLength = 200
 /** The breaks that follow show as blanks. Nobody comes so far with words in the message box. */
 const mostLineBreaks = 200
 
+/**
+ * A text that turns from right to left and back with every letter takes twenty times as long as others. Nobody reads it,
+ * and it goes one way; sentences in two languages have fewer turns.
+ */
+const mostTurns = 1000
+const leftward = '[\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc\\u{10800}-\\u{10fff}\\u{1e800}-\\u{1efff}]'
+const turn = new RegExp(`(?=\\p{L})${leftward}[^\\p{L}\\p{N}]*(?:\\p{N}|(?!${leftward})\\p{L})`, 'gu')
+
 /** One text, given in its parts: markup in it stays as it is. */
 export function bearable(parts: readonly (Markup | string)[]): Markup {
   if (parts.join('').length <= pieceLength) return rowHtml`${parts}`
@@ -18,13 +26,23 @@ export function bearable(parts: readonly (Markup | string)[]): Markup {
   const shownBreak = () => (breaks++ < mostLineBreaks ? '\n' : ' ')
   const shown = parts.map((part) => (typeof part === 'string' ? inPieces(part.replaceAll('\n', shownBreak)) : part))
   // A run may go on behind a link.
-  if (!longRun.test(parts.filter((part) => typeof part === 'string').join(''))) return rowHtml`${shown}`
-  return rowHtml`<span class="kvdPelorixLongRuns">${joined(shown, lineMayEnd)}</span>`
+  const words = parts.filter((part) => typeof part === 'string').join('')
+  const turns = (words.match(turn)?.length ?? 0) > mostTurns
+  if (!turns && !words.split(longRun).some(isHeavy)) return rowHtml`${shown}`
+  const kind = turns ? 'kvdPelorixLongRuns is-one-way' : 'kvdPelorixLongRuns'
+  return rowHtml`<span class="${kind}">${joined(shown, lineMayEnd)}</span>`
 }
 
 const lineMayEnd = raw('<wbr>')
 
 const longRun = new RegExp(`([^ \\n]{${pieceLength + 1},})`)
+
+/**
+ * Latin letters, signs and emoji are light however many they are: who laughs for three hundred letters fills whole lines.
+ */
+const heavyLetter = /(?!\p{Script=Latin})\p{L}|\p{Bidi_Control}/u
+const isHeavy = (part: string, at: number): boolean => at % 2 === 1 && heavyLetter.test(part)
+
 const someWords = new RegExp(`[^]{1,${pieceLength}}[^ \\n]*[ \\n]?`, 'g')
 
 /**
@@ -36,7 +54,7 @@ const inPieces = (text: string): (Markup | string)[] =>
   text
     .split(longRun)
     .flatMap((part, at) =>
-      at % 2 ? joined(piecesOf(part), lineMayEnd) : joined(part.match(someWords) ?? [], raw('<!---->')),
+      isHeavy(part, at) ? joined(piecesOf(part), lineMayEnd) : joined(part.match(someWords) ?? [], raw('<!---->')),
     )
 
 const joined = <Piece>(pieces: readonly Piece[], by: Markup): (Markup | Piece)[] =>
