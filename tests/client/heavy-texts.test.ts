@@ -47,7 +47,9 @@ test.each(Object.entries(hostile))('%s without a blank', (_, body) => {
   const text = page.log.querySelector('.kvdPelorixText')!
   // All of it is there, and where a line may end, a letter does.
   const letters = (words: string) => Array.from(new Intl.Segmenter().segment(words), ({ segment }) => segment)
-  const shown = [...text.firstElementChild!.childNodes].flatMap((node) => letters(node.textContent!))
+  const shown = [...(text.querySelector('.kvdPelorixLongRuns') ?? text).childNodes].flatMap((node) =>
+    letters(node.textContent!),
+  )
   expect(shown).toEqual(letters(body.replaceAll('http://', '')))
 
   expect(timeOf(() => speakNewMessages([...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')]))).toBeLessThan(
@@ -67,4 +69,24 @@ test('thousands of lines take a few screens, and are all there for whoever copie
   }
   const list = 'kenyér\n'.repeat(170)
   expect(addMsg(message(2, { body: list })).querySelector('.kvdPelorixText')!.textContent).toBe(list)
+})
+
+test('what only looks heavy keeps its look, and nothing reaches out of its bubble', () => {
+  const textOf = (body: string) => addMsg(message(1, { body })).querySelector<HTMLElement>('.kvdPelorixText')!
+  const placeOf = (text: HTMLElement, from: number, to: number) => {
+    const range = document.createRange()
+    range.setStart(text.firstElementChild?.firstChild ?? text.firstChild!, from)
+    range.setEnd(range.startContainer, to)
+    return range.getClientRects()
+  }
+  const lines = [...placeOf(textOf('ha'.repeat(600)), 0, 1200)].slice(0, -1).map(({ width }) => width)
+  expect(lines.length).toBeGreaterThan(2)
+  expect(Math.max(...lines) - Math.min(...lines)).toBeLessThan(20)
+
+  // Ten thousand letters in one language turn nowhere.
+  const arabic = textOf(full('مرحبا '))
+  expect(placeOf(arabic, 0, 1)[0]!.left).toBeGreaterThan(placeOf(arabic, 1, 2)[0]!.left)
+
+  const bubble = textOf('👨\u200D'.repeat(400)).parentElement!
+  expect(bubble.scrollWidth).toBe(bubble.clientWidth)
 })

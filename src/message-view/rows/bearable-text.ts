@@ -43,6 +43,8 @@ const longRun = new RegExp(`([^ \\n]{${pieceLength + 1},})`)
 const heavyLetter = /(?!\p{Script=Latin})\p{L}|\p{Bidi_Control}/u
 const isHeavy = (part: string, at: number): boolean => at % 2 === 1 && heavyLetter.test(part)
 
+/** Where a piece ends, the next letter may stand a quarter of a pixel further. Who writes at most so much sees it nowhere. */
+const lightWords = 2000
 const someWords = new RegExp(`[^]{1,${pieceLength}}[^ \\n]*[ \\n]?`, 'g')
 
 /**
@@ -54,7 +56,11 @@ const inPieces = (text: string): (Markup | string)[] =>
   text
     .split(longRun)
     .flatMap((part, at) =>
-      isHeavy(part, at) ? joined(piecesOf(part), lineMayEnd) : joined(part.match(someWords) ?? [], raw('<!---->')),
+      isHeavy(part, at)
+        ? joined(piecesOf(part), lineMayEnd)
+        : part.length > lightWords
+          ? joined(part.match(someWords)!, raw('<!---->'))
+          : part,
     )
 
 const joined = <Piece>(pieces: readonly Piece[], by: Markup): (Markup | Piece)[] =>
