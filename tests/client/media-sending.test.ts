@@ -4,6 +4,7 @@ import { createPhotoOutbox } from '../../site/page/modules/photo-outbox.ts'
 import { prepareImageFile } from '../../site/page/modules/photo-size.ts'
 import { storedPhotos, storePhoto } from '../../site/page/modules/photo-store.ts'
 import { composerInput } from '../../src/composer/box/rich-input.ts'
+import { stillOf } from '../../src/composer/media/film-still.ts'
 import { kvdQxValidMediaFiles } from '../../src/composer/media/media-kinds.ts'
 import { kvdQxHandleRichMediaPasteOrDrop } from '../../src/composer/media/media-paste.ts'
 import { kvdQxShowPickedTray } from '../../src/composer/media/media-pickers.ts'
@@ -24,6 +25,7 @@ import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { group, message, now, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 import { expectFailures } from './setup.ts'
+import { videoFile } from './story-media.ts'
 
 const selectConv = vi.fn(async (id: number) => open(id))
 
@@ -496,4 +498,13 @@ describe('photos', () => {
     vi.unstubAllGlobals()
     expect(await prepareImageFile(foreign)).toBeUndefined()
   })
+})
+
+test('a film that no device can bear is passed on without a look at it', async () => {
+  const film = new File([await videoFile()], 'film.webm', { type: 'video/webm' })
+  expect(await stillOf(film)).toBeInstanceOf(Blob)
+  vi.spyOn(HTMLVideoElement.prototype, 'videoWidth', 'get').mockReturnValue(12_288)
+  const move = vi.spyOn(HTMLMediaElement.prototype, 'currentTime', 'set')
+  expect(await stillOf(film)).toBeNull()
+  expect(move).not.toHaveBeenCalled()
 })

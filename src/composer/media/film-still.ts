@@ -1,6 +1,7 @@
 /** Makes the picture by which members know a film before they play it. */
 import { wait } from '../../core/clock.ts'
 import { guardAsync } from '../../core/guard.ts'
+import { isTooLargeFilm } from '../../message-view/media/films.ts'
 
 /** The first frames are often black. */
 const atSecond = 0.5
@@ -22,7 +23,10 @@ export async function stillOf(file: File): Promise<Blob | null> {
 async function draw(film: HTMLVideoElement): Promise<Blob | null> {
   const isShown = await new Promise<boolean>((done) => {
     // iPhones load no more until somebody plays the film, or moves in it.
-    film.onloadedmetadata = () => (film.currentTime = Math.min(atSecond, film.duration / 2))
+    film.onloadedmetadata = () => {
+      if (isTooLargeFilm(film)) done(false)
+      else film.currentTime = Math.min(atSecond, film.duration / 2)
+    }
     film.onseeked = () => done(true)
     film.onerror = () => done(false)
   })

@@ -10,11 +10,15 @@ const longestShortSide = 4320
 
 export const filmTooLarge = 'Ez a videó túl nagy felbontású, ezért nem játszható le.'
 
+export function isTooLargeFilm({ videoWidth, videoHeight }: HTMLVideoElement): boolean {
+  const sides = [videoWidth, videoHeight]
+  return Math.max(...sides) > longestSide || Math.min(...sides) > longestShortSide
+}
+
 /** For a film that has yet to load. `refused`: it was too large, and is gone from its player. */
 export function watchFilm(film: HTMLVideoElement, refused: () => void): void {
   const look = (event: Event) => {
-    const sides = [film.videoWidth, film.videoHeight]
-    if (Math.max(...sides) <= longestSide && Math.min(...sides) <= longestShortSide) return
+    if (!isTooLargeFilm(film)) return
     event.stopImmediatePropagation()
     letFilmGo(film)
     refused()
