@@ -270,6 +270,7 @@ test('in a conversation the faces of its members open their stories', async () =
 
 test('a cover that moves stands still on the home page', async () => {
   const still = vi.spyOn(URL, 'createObjectURL')
+  const draw = vi.spyOn(CanvasRenderingContext2D.prototype, 'drawImage')
   const gif = await (await fetch('data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=')).blob()
   await show([])
   kvdChatStory.items = listOf(['a', 'Anna', { file: gif, createdAt: Date.now(), name: 'a.gif' }])
@@ -278,7 +279,10 @@ test('a cover that moves stands still on the home page', async () => {
   expect(getComputedStyle(cover).visibility).toBe('hidden')
   await vi.waitFor(() => expect(getComputedStyle(cover).visibility).toBe('visible'))
   expect(still.mock.calls.map(([file]) => (file as Blob).type)).toEqual(['image/gif', 'image/jpeg'])
+  // From the element, the page would have to wait until it is decoded.
+  expect(draw.mock.calls[0]![0]).toBeInstanceOf(ImageBitmap)
   still.mockRestore()
+  draw.mockRestore()
 })
 
 test('a film without a still is shown by itself, silently, and addresses on the device are given back', () => {

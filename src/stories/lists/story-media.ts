@@ -11,8 +11,11 @@ const thumbnailSide = 288
 const thumbnailGround = '#202124'
 
 /** A small still of what it shows; nothing when it can't be drawn, or not yet. */
-export function kvdChatStoryCaptureThumbnail(media: StoryMedia, isVideo: boolean): Promise<Blob | null> | undefined {
-  const [width, height] = mediaSize(media)
+export function kvdChatStoryCaptureThumbnail(
+  media: StoryMedia | ImageBitmap,
+  isVideo: boolean,
+): Promise<Blob | null> | undefined {
+  const [width, height] = media instanceof ImageBitmap ? [media.width, media.height] : mediaSize(media)
   if (!width || !height) return undefined
   if (isVideo && (media as HTMLVideoElement).readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return undefined
   const scale = Math.min(1, thumbnailSide / Math.max(width, height))

@@ -50,8 +50,12 @@ function settle(image: HTMLImageElement, end: string): void {
   if (image.src.startsWith('blob:')) URL.revokeObjectURL(image.src)
 }
 
+/** The file is decoded beside the page: drawn from its element, a large one would hold everything for a second. */
 async function standStill(image: HTMLImageElement): Promise<void> {
-  const still = await kvdChatStoryCaptureThumbnail(image, false)
+  const file = await fetch(image.src)
+  const picture = await createImageBitmap(await file.blob())
+  const still = await kvdChatStoryCaptureThumbnail(picture, false)
+  picture.close()
   if (!still || !image.isConnected) return image.remove()
   image.classList.remove(movingClass)
   image.src = URL.createObjectURL(still)
