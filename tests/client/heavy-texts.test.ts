@@ -87,6 +87,8 @@ test('what only looks heavy keeps its look, and nothing reaches out of its bubbl
   const arabic = textOf(full('مرحبا '))
   expect(placeOf(arabic, 0, 1)[0]!.left).toBeGreaterThan(placeOf(arabic, 1, 2)[0]!.left)
 
-  const bubble = textOf('👨\u200D'.repeat(400)).parentElement!
-  expect(bubble.scrollWidth).toBe(bubble.clientWidth)
+  const chain = textOf('👨\u200D'.repeat(400))
+  const { right, top, bottom } = chain.getBoundingClientRect()
+  const at = (x: number) => document.elementFromPoint(x, (top + bottom) / 2)
+  expect([at(right - 20), at(right + 20)].map((element) => chain.contains(element))).toEqual([true, false])
 })
