@@ -197,6 +197,12 @@ function atPage(
       await member.row(title).click()
       await page.locator('#kvdPelorixPanel:not(.home-mode) #kvdPelorixMainTitle', { hasText: title }).waitFor()
       await page.locator('.kvdPelorixMsg').first().waitFor()
+      // Until it was drawn, the next start would begin with the list. Pictures may be held back by a test.
+      await page.waitForFunction(
+        () =>
+          localStorage.getItem('kvdQxChatLastView') === 'conversation' ||
+          [...document.images].some(({ complete }) => !complete),
+      )
     },
     async leaveConversation() {
       await page.click('#kvdPelorixBack')
