@@ -102,7 +102,9 @@ async function keepPictures(guests: typeof present, test: string): Promise<void>
   mkdirSync(folder, { recursive: true })
   for (const [index, { member }] of guests.entries()) {
     const tab = member.page.context().pages().at(-1)
-    await tab?.screenshot({ path: join(folder, `${test.replaceAll(/\W+/g, '-')}-${index}-${member.name}.png`) })
+    const path = join(folder, `${test.replaceAll(/\W+/g, '-')}-${index}-${member.name}.png`)
+    // A page that is just changing gives none.
+    await tab?.screenshot({ path }).catch(() => {})
   }
 }
 
