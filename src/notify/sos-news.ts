@@ -14,6 +14,8 @@ const seenKey = 'kvd_sos_seen'
 const readingMs = 700
 
 let isShowing = false
+/** The same for this page: the device may refuse to keep it, and the alarm would come back for ever. */
+let seenHere = 0
 
 /** One after the other. One whose place another dialog has taken comes back after that. */
 export async function showNewAlarms(): Promise<void> {
@@ -24,6 +26,7 @@ export async function showNewAlarms(): Promise<void> {
     const answer = await show(alarm)
     if (answer === null) break
     if (sinceMs(shownAt) < readingMs) continue
+    seenHere = alarm.id
     remember(seenKey, String(alarm.id))
     const map = mapOf(alarm)
     if (answer && map) window.open(map, '_blank', 'noopener')
@@ -32,8 +35,10 @@ export async function showNewAlarms(): Promise<void> {
 }
 
 /** The oldest; the list has the newest first. */
-const nextAlarm = (): SosAlarm | undefined =>
-  chat.state?.sos_active?.filter(({ id, sender }) => id > num(recall(seenKey)) && !same(sender, me())).at(-1)
+function nextAlarm(): SosAlarm | undefined {
+  const seen = Math.max(seenHere, num(recall(seenKey)))
+  return chat.state?.sos_active?.filter(({ id, sender }) => id > seen && !same(sender, me())).at(-1)
+}
 
 /** True for the map. */
 async function show(alarm: SosAlarm): Promise<boolean | null> {

@@ -167,6 +167,8 @@ test('the owner sees each new alarm at once, and once', async () => {
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
   answer('Ok')
   await vi.waitFor(() => expect(title()).toBeUndefined())
+  // Nor on a device that keeps nothing.
+  localStorage.clear()
   comeState()
   expect(title()).toBeUndefined()
 })
