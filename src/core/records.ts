@@ -164,6 +164,8 @@ export interface Message {
   seen?: SeenMark[]
   delivered?: { name: string }[]
   reactions?: NameMap<string>
+  /** The list has only what a row shows of this long message: nothing else may take it for the message. */
+  is_cut?: Flag
   was_unread_for_me?: Flag
   /** Marks of the client. */
   _send_pending?: Flag

@@ -75,10 +75,11 @@ const showsListFromDevice = (): boolean =>
 
 /** With the tokens of the last answer the server says only what has changed since. */
 function request(): string {
-  if (friendGate.kvdChatFriendAwaitingState) return 'state'
+  const whole = 'state&brief_last=1'
+  if (friendGate.kvdChatFriendAwaitingState) return whole
   const { qxStateFingerprintV661: fingerprint, qxStateProbe: probe } = stateLoad
   return [
-    'state',
+    whole,
     fingerprint && `state_fingerprint=${encodeURIComponent(fingerprint)}`,
     probe && `state_probe=${encodeURIComponent(probe)}`,
     fingerprint && 'state_changes=1',

@@ -268,6 +268,20 @@ describe('a small cache that the site has confirmed', () => {
     expect([paintNewestAtHand(1), shown()]).toEqual(['m:8:c:0', [1, 2, 3, 4, 5, 6]])
   })
 
+  test('leaves a long message to the site: the list has only its beginning', () => {
+    const versions = { 6: 'm:10:c:0', 7: 'm:11:c:0' }
+    kvdQxRememberMsgMemory(1, some(1, 5), held())
+    for (const last of [message(6, { body: 'Egyszer volt…', is_cut: 1 }), message(7)]) {
+      chat.state!.conversations[0]!.content_change_key = versions[last.id as 6 | 7]
+      noteNews([{ ...chat.state!.conversations[0]!, last }])
+      open(1)
+      expect([paintNewestAtHand(1), shown()]).toEqual(['', []])
+    }
+    kvdQxRememberMsgMemory(1, some(1, 6), { ...held(), key: versions[6], lastId: 6 })
+    paintNewestAtHand(1)
+    expect(shown()).toEqual([1, 2, 3, 4, 5, 6, 7])
+  })
+
   test('never brings back what was taken back between two states', () => {
     const last = (id: number, revision: number) =>
       noteNews([{ ...chat.state!.conversations[0]!, content_change_key: `m:${revision}:c:0`, last: message(id) }])

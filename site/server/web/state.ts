@@ -8,9 +8,13 @@
  * - else everything but the directory of all members, as long as they have that.
  *
  * The fingerprint is the directory's version and a hash of all the rest, which is missing after an answer of changes.
+ *
+ * Clients that say `brief_last` know that a long last message comes without most of it, and that it is no message to show.
  */
 import { createHash } from 'node:crypto'
+import { makeBrief } from '../conversations/brief-message.ts'
 import { conversationsFor } from '../conversations/conversation-records.ts'
+import type { MessageRecord } from '../conversations/message-records.ts'
 import { typingFor } from '../conversations/typing.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import { flag, text } from '../ground/fields.ts'
@@ -28,6 +32,7 @@ export function stateSubject(subjects: Subject[]): Subject {
     const heldProbe = text(fields, 'state_probe')
     const state_probe = `${caller.sessionId}.${site.hub.version(caller.id)}`
     const server = nowSeconds()
+    const isBrief = flag(fields, 'brief_last') === 1
     if (held && heldProbe === state_probe) return { unchanged: 1, state_fingerprint: held, state_probe, server }
 
     const [heldDirectory] = held.split('.')
@@ -37,13 +42,15 @@ export function stateSubject(subjects: Subject[]): Subject {
       takesChanges && session === String(caller.sessionId) ? site.hub.changedSince(caller.id, version) : null
     if (changed) {
       const changes = { ...conversationsFor(site, caller.id, changed), typing: typingFor(site, caller.id) }
+      if (isBrief) makeListBrief(changes)
       return { partial: 1, changed, ...changes, state_fingerprint: `${heldDirectory}.`, state_probe, server }
     }
 
     // After a start, and after a change for everybody, all ask at once for all that there is.
-    await waitInLine()
+    await waitInLine(caller.id)
     const member = site.db.get('SELECT * FROM members WHERE id = ?', caller.id) ?? {}
     const state: Answer = Object.assign({}, ...subjects.map((subject) => subject.state?.(site, member, caller)))
+    if (isBrief) makeListBrief(state)
     const directory = directoryFor(site, caller.id)
     const state_fingerprint = `${directory.version}.${fingerprintOf(state)}`
     if (held === state_fingerprint) return { unchanged: 1, state_fingerprint, state_probe, server }
@@ -58,6 +65,10 @@ export function stateSubject(subjects: Subject[]): Subject {
   }
 
   return { reads: { state: answerState } }
+}
+
+function makeListBrief({ conversations }: Answer): void {
+  for (const { last } of conversations as { last?: MessageRecord }[]) if (last) makeBrief(last)
 }
 
 /** Piece by piece: one text of half a million letters takes several times as long. */

@@ -90,7 +90,7 @@ const loadingNotice = (): HTMLElement =>
 /** A phone takes a moment to read its archive; the list's own copy of the newest message is there already. */
 function paintNewest(conversation: number): void {
   const last = chat.currentConv?.last
-  if (last && num(last.id) > 0) {
+  if (last && !last.is_cut && num(last.id) > 0) {
     kvdQxApplyLocalMessageDiffV800(conversation, [{ ...last, conversation_id: conversation }], true)
   }
 }

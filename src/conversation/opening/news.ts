@@ -32,7 +32,8 @@ export function noteNews(conversations: readonly Conversation[]): void {
     if (!last || (revision === before && last.id === newest?.id)) continue
     // Every change raises the revision. After more than one, a message told before may be another now, or gone.
     const isNext = revision <= before + 1 && num(last.id) > num(newest?.id)
-    told.set(id, { revision, messages: [...(isNext ? messages : []), last].slice(-mostMessages) })
+    const known = last.is_cut ? [] : [...(isNext ? messages : []), last]
+    told.set(id, { revision, messages: known.slice(-mostMessages) })
   }
 }
 

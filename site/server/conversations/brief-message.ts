@@ -1,0 +1,41 @@
+/**
+ * The list brings the last message of every conversation, mostly as it is: an opening then shows it at once. Of a long one
+ * it brings what a row shows, or whoever writes much in many groups would have everybody load it at each start.
+ */
+import type { MessageRecord } from './message-records.ts'
+import { linksIn } from './message-text.ts'
+
+/** With its link card and what it answers: hardly anybody's has so many letters. */
+const longestWhole = 1000
+/** Rows show 220 of them. */
+const beginningLength = 300
+
+/** Marks what has lost something: such a record is no message to show. */
+export function makeBrief(message: MessageRecord): void {
+  const body = String(message.body)
+  const link = String(message.link_url)
+  const quoted = (message.reply as { body: string } | null | undefined)?.body
+  const texts = [body, link, quoted, message.link_title, message.link_description]
+  if (texts.join('').length <= longestWhole) return
+  Object.assign(message, {
+    body: beginningOf(body),
+    reply: undefined,
+    // A row tells of a link wherever it stands.
+    link_url: (link || linksIn(body)[0] || '').slice(0, beginningLength),
+    link_title: '',
+    link_description: '',
+    link_image: '',
+    is_cut: 1,
+  })
+}
+
+const letters = new Intl.Segmenter()
+
+/** The sign at its end keeps the beginning from being what the whole is not, such as a gift or the end of a call. */
+function beginningOf(body: string): string {
+  const start = body.trimStart()
+  if (start.length <= beginningLength) return start
+  // Joined emoji stay whole, and with their words names and links.
+  const end = letters.segment(start.slice(0, 2 * beginningLength)).containing(beginningLength)?.index
+  return `${start.slice(0, end).replace(/(?<=\s)\S{1,60}$/, '')}…`
+}
