@@ -101,16 +101,16 @@ test('long texts fit, groups name the speaker, and authors hear of reactions unt
   expect((await phone.got(3))[2]!.body).toBe('Anna GIF-et küldött')
 
   const { message } = await bence.api('send', { conversation_id: cid, body: 'Jó reggelt!' })
-  await bence.api('react', { message_id: message.id, reaction: 'love' })
-  await anna.api('react', { message_id: message.id, reaction: 'love' })
+  await bence.api('react', { message_id: message.id, reaction: 'heart' })
+  await anna.api('react', { message_id: message.id, reaction: 'heart' })
   expect((await phone.got(4))[3]).toMatchObject({
     kind: 'reaction',
     title: 'Anna',
     body: 'Reagált az üzenetedre: „Jó reggelt!”',
   })
-  await anna.api('react', { message_id: message.id, reaction: 'love' })
+  await anna.api('react', { message_id: message.id, reaction: 'heart' })
   const given = await bence.api('send', { conversation_id: cid, body: '[[gift:lemonade]]' })
-  await anna.api('react', { message_id: given.message.id, reaction: 'love' })
+  await anna.api('react', { message_id: given.message.id, reaction: 'heart' })
   expect((await phone.got(5))[4]!.body).toBe('Reagált az ajándékodra')
   expect(await sendLast()).toHaveLength(5)
 })

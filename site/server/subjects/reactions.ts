@@ -1,4 +1,5 @@
 /** One reaction of each member to a message. */
+import { kvdQxSafeReactionKey } from '../../../src/message-view/status/reaction-catalogue.ts'
 import { memberIdsOf, requireWriting, statusChanged } from '../conversations/conversation-access.ts'
 import { hasStill, messageOf } from '../conversations/message-access.ts'
 import { reactionsOf } from '../conversations/message-records.ts'
@@ -22,7 +23,6 @@ function react(site: Site, { caller, fields }: Request): Answer {
   if (!found || found.message.deleted_at) throw new Refusal('not_found')
   const { message, place } = found
   if (!hasStill(db, place, message.id)) throw new Refusal('forbidden')
-  if (!/^[\w-]{1,60}$/.test(reaction)) throw new Refusal('bad_request')
   requireWriting(place)
 
   db.write(() => {
@@ -31,6 +31,8 @@ function react(site: Site, { caller, fields }: Request): Answer {
     const isThere = db.get(`SELECT 1 ${ofCaller}`, ...values) !== undefined
     const isWanted = has(fields, 'given') ? flag(fields, 'given') === 1 : !isThere
     if (isWanted === isThere) return
+    // Whoever doesn't know it would see its key. One that is no longer offered can still be taken back.
+    if (isWanted && (!reaction || kvdQxSafeReactionKey(reaction) !== reaction)) throw new Refusal('bad_request')
     if (isThere) db.run(`DELETE ${ofCaller}`, ...values)
     else {
       db.run('INSERT OR REPLACE INTO reactions (message_id, member_id, reaction) VALUES (?, ?, ?)', ...values)
