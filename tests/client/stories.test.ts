@@ -201,6 +201,24 @@ test('the list is asked for every 15 seconds while stories can be seen', async (
   expect(site.asked('story_list')).toHaveLength(4)
 })
 
+test('a list that has not changed is answered by a word, as long as it is still the one on screen', async () => {
+  const stories = [storyOf('Bence'), storyOf('Réka')]
+  site.answer('story_list', ({ query }) =>
+    query.get('story_fingerprint') === 'f1'
+      ? { ok: true, unchanged: 1, story_fingerprint: 'f1' }
+      : { ok: true, stories, story_fingerprint: 'f1' },
+  )
+  signIn('Anna')
+  await vi.waitFor(() => expect(owners()).toEqual(['Bence', 'Réka']))
+  const named = () => site.asked('story_list').at(-1)!.query.get('story_fingerprint')
+  await kvdChatStoryLoadList('anna')
+  expect([named(), owners()]).toEqual(['f1', ['Bence', 'Réka']])
+  // What was taken away here, the site may know better.
+  kvdChatStoryHidePeer('bence')
+  await kvdChatStoryLoadList('anna')
+  expect([named(), owners()]).toEqual([null, ['Bence', 'Réka']])
+})
+
 test('a story leaves at the moment its day is over', async () => {
   vi.useFakeTimers()
   site.answer('story_list', () => atOnce({ ok: true, stories: [storyOf('Bence', { created_at: now() - day + 5 })] }))

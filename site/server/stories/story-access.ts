@@ -11,14 +11,19 @@ export const lastExpiry = (): number => nowSeconds() - lifetimeSeconds
 
 /** They stand in everybody's list. */
 const mostLiving = 50
+/** What lies over all of them together, as it is stored: fifteen pictures full of words, or ten signs on each of fifty. */
+const mostLayerBytes = 100_000
 
-export function requireRoomForStory(db: Database, memberId: number): void {
-  const { living } = db.get(
-    'SELECT count(*) AS living FROM stories WHERE member_id = ? AND created_at > ?',
+/** For after a story is stored, within the same write. */
+export function requireRoomForStories(db: Database, memberId: number): void {
+  const { living, layerBytes } = db.get(
+    `SELECT count(*) AS living, sum(length(CAST(overlays AS BLOB))) AS layerBytes FROM stories
+     WHERE member_id = ? AND created_at > ?`,
     memberId,
     lastExpiry(),
   )!
-  if (living >= mostLiving) throw new Refusal('too_many_stories')
+  if (living > mostLiving) throw new Refusal('too_many_stories')
+  if (layerBytes > mostLayerBytes) throw new Refusal('too_many_layers')
 }
 
 /** The stories that the member may watch now, own ones included, newest first; of all of them or of one id. */

@@ -14,7 +14,7 @@ import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { type Action, type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
 import { memberIdByName, memberNames, nameKey, strangersTo } from '../members/members.ts'
-import { lastExpiry, ownStory, requireRoomForStory, storiesFor, storyFor } from '../stories/story-access.ts'
+import { lastExpiry, ownStory, requireRoomForStories, storiesFor, storyFor } from '../stories/story-access.ts'
 import { noteView, reactionsAfter, viewersOf } from '../stories/story-answers.ts'
 import { layerIn } from '../stories/story-layers.ts'
 import { asDownload } from './uploads.ts'
@@ -79,7 +79,7 @@ export const stories: Subject = {
   },
 
   reads: {
-    story_list: ({ db }, { caller }) => ({ stories: records(db, caller, storiesFor(db, caller.id)) }),
+    story_list: listOf,
     story_archive: ({ db }, { caller }) => ({
       stories: records(
         db,
@@ -146,9 +146,8 @@ function create(site: Site, { caller, fields, files }: Request): Answer {
     clientNonce: text(fields, 'client_nonce'),
   }
   const id = db.write(() => {
-    const repeated = storeAgain(site, story)
-    if (!repeated) requireRoomForStory(db, caller.id)
-    const storyId = repeated || storeStory(db, story)
+    const storyId = storeAgain(site, story) || storeStory(db, story)
+    requireRoomForStories(db, caller.id)
     setAudience(db, caller, storyId, fields)
     renameSync(upload.path, join(settings.uploadFolder, file))
     if (poster && kind === 'video') keepStill(site, poster, file)
@@ -290,6 +289,14 @@ function media({ settings }: Site, story: Row, fields: Request['fields']): Store
     ...(flag(fields, 'download') ? asDownload(story, shownName) : { 'Content-Type': story.file_mime }),
     ...asked,
   })
+}
+
+/** Every open page asks four times a minute: whoever names the list that they have hears only whether it is another one. */
+function listOf({ db, keyedHash }: Site, { caller, fields }: Request): Answer {
+  const stories = records(db, caller, storiesFor(db, caller.id))
+  const story_fingerprint = keyedHash('story list', JSON.stringify(stories))
+  if (text(fields, 'story_fingerprint') === story_fingerprint) return { unchanged: 1, story_fingerprint }
+  return { stories, story_fingerprint }
 }
 
 const recordOf = (db: Database, caller: Caller, story: Row): Answer => records(db, caller, [story])[0]!

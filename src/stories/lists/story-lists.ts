@@ -167,21 +167,35 @@ export async function kvdChatStoryLoadLocal(
   take({ items, localItems: stories, loaded: loaded || !server })
 }
 
+interface ListAnswer {
+  stories: unknown
+  /** The list is the one that the request named. */
+  unchanged: unknown
+  story_fingerprint: string
+}
+
+/** The server's last list and its name. Any change that is made here makes another one of it. */
+let told: { items?: Story[]; fingerprint: string } = { fingerprint: '' }
+
 /** Without an answer only the member's own stories stay: whether the others may still be seen, the server knows. */
 export async function kvdChatStoryLoadList(owner: string): Promise<void> {
   const isNewest = serverAnswers.begin()
   kvdChatStory.refreshedAt = Date.now()
-  const { ok, stories } = await api<{ stories: unknown }>('story_list', {}, 'GET')
+  const held = told.items === kvdChatStory.items ? told.fingerprint : ''
+  const request = held ? `story_list&story_fingerprint=${encodeURIComponent(held)}` : 'story_list'
+  const { ok, stories, unchanged, story_fingerprint } = await api<ListAnswer>(request, {}, 'GET')
   if (!isNewest() || !isCurrent(owner, true)) return
   // A page that goes out of sight gives its requests up, which says nothing about the stories.
   if (!ok && !qxPageVisible()) return void (kvdChatStory.refreshedAt = 0)
   const { items, localItems, loaded } = kvdChatStory
   kvdChatStory.cutOff = !ok
+  if (ok && unchanged && held) return
   take({
     items: ok && Array.isArray(stories) ? stories.filter(kvdChatStoryServerItem) : items.filter(isOwnStory),
     localItems,
     loaded: loaded || ok,
   })
+  told = { items: kvdChatStory.items, fingerprint: (ok && story_fingerprint) || '' }
 }
 
 /** Takes lists that were loaded. Mostly they are the known ones, and nobody needs to look again. */

@@ -1,0 +1,99 @@
+/** What all load by themselves, at each start and all day, stays light however much one member puts into it. */
+import { expect, test } from 'vitest'
+import { inLine } from '../../site/server/ground/in-line.ts'
+import { anna, bence, reka, shareSite, type Answer, type SignedIn } from './server.ts'
+
+shareSite()
+
+const kilobytes = (answer: Answer) => Buffer.byteLength(JSON.stringify(answer)) / 1000
+
+/** As the member's client asks. */
+const stateOf = (member: SignedIn, fields: Answer = {}) => member.api('state', { brief_last: 1, ...fields })
+
+/** Answers how it ended. */
+async function tellStory(text: string, layers = 16): Promise<string> {
+  const { stories_csrf } = await anna.api('state')
+  const body = new FormData()
+  const layer = { kind: 'text', text, x: 0.5, y: 0.5, scale: 1, rotation: 0 }
+  body.set('file', new File(['GIF89a'], 'kép.gif'))
+  body.set('audience', 'all')
+  body.set('overlays', JSON.stringify(Array.from({ length: layers }, () => layer)))
+  const headers = { 'X-Chat-Story-CSRF': stories_csrf }
+  const answer: Answer = await (await anna.fetch('/chat/?api=story_create', { method: 'POST', body, headers })).json()
+  return answer.ok ? 'shared' : answer.err
+}
+
+test('stories full of words end before the list of all is long, which comes once', async () => {
+  expect(await tellStory('ő'.repeat(240))).toBe('shared')
+  let ending = ''
+  while (!ending || ending === 'shared') ending = await tellStory('ő'.repeat(240))
+  expect(ending).toBe('too_many_layers')
+  const list = await bence.api('story_list')
+  expect(kilobytes(list)).toBeLessThan(110)
+
+  const { story_fingerprint } = list
+  expect(await bence.api('story_list', { story_fingerprint })).toEqual({ ok: true, unchanged: 1, story_fingerprint })
+  const { stories_csrf } = await bence.api('state')
+  await bence.fetch('/chat/?api=story_mark_viewed', {
+    method: 'POST',
+    body: JSON.stringify({ id: list.stories[0].id }),
+    headers: { 'Content-Type': 'application/json', 'X-Chat-Story-CSRF': stories_csrf },
+  })
+  expect((await bence.api('story_list', { story_fingerprint })).stories[0]).toMatchObject({ seen: true })
+})
+
+test('of a long last message the list brings what a row shows', async () => {
+  const { conversation_id } = await anna.api('create_group', { name: 'Csapat', members: ['Bence', 'Réka'] })
+  const say = async (body: string) => {
+    const { message } = await anna.api('send', { conversation_id, body })
+    const lastFor = async (fields: Answer) =>
+      (await bence.api('state', fields)).conversations.find(({ id }: Answer) => id === conversation_id).last
+    return { message, whole: await lastFor({}), brief: await lastFor({ brief_last: 1 }) }
+  }
+  const short = await say('Szia! 👩‍👩‍👧')
+  expect(short.brief).toEqual(short.whole)
+
+  // Each shows the same in its row, and is nothing that it was not.
+  const words = 'Szia, 👩‍👩‍👧! '.repeat(200)
+  const cases: [body: string, brief: RegExp][] = [
+    [words, /^(Szia, 👩‍👩‍👧! ){15,}(Szia, )?…$/],
+    ['👩‍👩‍👧'.repeat(500), /^(👩‍👩‍👧){30,}…$/],
+    [`${' '.repeat(900)}${words}`, /^Szia, 👩‍👩‍👧! Szia/],
+    [`[[gift:beer]]${' '.repeat(1500)}.`, /^\[\[gift:beer\]\]\s*…$/],
+  ]
+  for (const [body, expected] of cases) {
+    const { message, whole, brief } = await say(body)
+    expect(whole.body).toBe(message.body)
+    expect(brief).toMatchObject({ id: message.id, sender: 'Anna', body: expect.stringMatching(expected), is_cut: 1 })
+    expect(brief.body.length).toBeLessThan(310)
+    expect(brief.body).not.toMatch(/\p{Cs}/u)
+  }
+  expect((await say(`${words} https://pelda.hu/`)).brief.link_url).toBe('https://pelda.hu/')
+  const answering = await anna.api('send', { conversation_id, body: 'Igen', reply_to: (await say(words)).message.id })
+  expect(answering.ok).toBe(true)
+
+  // Changes of one conversation bring no more of it.
+  const { state_fingerprint, state_probe } = await stateOf(bence)
+  await say('x'.repeat(10_000))
+  const changes = await stateOf(bence, { state_fingerprint, state_probe, state_changes: 1 })
+  expect(changes.changed).toEqual([conversation_id])
+  expect(kilobytes(changes)).toBeLessThan(3)
+})
+
+test('nobody waits behind all that one member asks for', async () => {
+  const waitInLine = inLine()
+  const served: string[] = []
+  const ask = (id: number, name: string) => waitInLine(id).then(() => served.push(name))
+  await Promise.all([...Array.from({ length: 20 }, () => ask(1, 'Anna')), ask(2, 'Bence'), ask(3, 'Réka')])
+  expect(served.slice(0, 4).toSorted()).toEqual(['Anna', 'Anna', 'Bence', 'Réka'])
+  expect(served).toHaveLength(22)
+})
+
+test('a reaction is one of those that members can choose', async () => {
+  const { conversation_id } = await anna.api('create_private', { target: 'Réka' })
+  const { message } = await anna.api('send', { conversation_id, body: 'Szia!' })
+  const react = (reaction: unknown) => reka.api('react', { message_id: message.id, reaction })
+  for (const unknown of ['a'.repeat(60), 'constructor', 'hea rt', '', ' heart'])
+    expect(await react(unknown), String(unknown)).toMatchObject({ ok: false, err: 'bad_request' })
+  expect(await react('heart_on_fire')).toMatchObject({ ok: true, reactions: { Réka: 'heart_on_fire' } })
+})
