@@ -70,6 +70,28 @@ test('the device forgets what is taken back while another view is open', async (
   expect(await anna.page.locator('#kvdPelorixLog').innerText()).not.toContain('4711')
 })
 
+test.each(['a browser', 'the phone app'])('a long message is whole wherever %s shows it', async (place) => {
+  const title = `Mese ${place.length}`
+  const tale = 'Egyszer volt, hol nem volt. '.repeat(60).trim()
+  const cid = await newGroup(bence, title, 'Meséljek?')
+  const anna = await arrive('Anna')
+  if (place === 'the phone app') await anna.visitInApp()
+  await anna.openConversation(title)
+  await anna.message('Meséljek?').waitFor()
+  await anna.leaveConversation()
+  // The list has only its beginning.
+  await send(bence, cid, tale)
+  await anna.row(title).getByText('Egyszer volt').waitFor()
+  await anna.openConversation(title)
+  await soon(() => anna.reads()).toEqual(['Meséljek?', tale])
+  await anna.leaveConversation()
+  await send(bence, cid, 'Vége.')
+  await anna.row(title).getByText('Vége.').waitFor()
+  await anna.goOffline()
+  await anna.openConversation(title)
+  await soon(() => anna.reads()).toEqual(['Meséljek?', tale, 'Vége.'])
+})
+
 test('a conversation that the device has nothing of fills up once there is a network', async () => {
   await newGroup(await site.signIn('Anna'), 'Pince', ...numbered(1, 40))
   const anna = await arrive('Anna')
