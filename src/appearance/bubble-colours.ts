@@ -4,9 +4,13 @@
  */
 import { chat, me } from '../core/chat.ts'
 import { sinceMs } from '../core/clock.ts'
+import { guardAsync } from '../core/guard.ts'
+import { kvdAlert } from '../core/layers/dialogs.ts'
 import { page } from '../core/page.ts'
 import type { NameMap } from '../core/records.ts'
 import { isRecord, trimmed } from '../core/text.ts'
+import { turns } from '../core/turns.ts'
+import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { kvdQxNormalizeBubbleColorKey } from './colour-keys.ts'
 import { forgetColour } from './drawn-colours.ts'
@@ -27,6 +31,8 @@ const sameTapMs = 350
 /** The server's last map as text, without what the member has chosen since; '' before the first. */
 let lastSynced = ''
 let lastSaved = { key: '', at: 0 }
+const choices = turns()
+let saving: Promise<unknown> = Promise.resolve()
 
 /** Takes over the server's map from names to colour keys; true when it brought a change. */
 export function kvdQxSyncBubbleColors(fromServer: unknown): boolean {
@@ -63,13 +69,24 @@ export function chooseOwnColour(key: string): void {
   kvdQxScheduleHydrate(page.log, true)
 }
 
-/** The same, and the server learns it. A failure changes nothing: the choice stays on this device. */
+/**
+ * The same, and the server learns it. Of choices that follow each other fast the last one counts: they go one at a time,
+ * or an earlier one might arrive after it.
+ */
 export async function kvdQxSetOwnBubbleColor(choice: string): Promise<void> {
   const key = kvdQxNormalizeBubbleColorKey(choice)
   chooseOwnColour(key)
   if (lastSaved.key === key && sinceMs(lastSaved.at) < sameTapMs) return
   lastSaved = { key, at: Date.now() }
+  const isLast = choices.begin()
+  await (saving = saving.then(() => guardAsync(async () => isLast() && save(key, isLast))))
+}
+
+/** A failure changes nothing: the choice stays on this device, and goes along with the next save of the profile. */
+async function save(key: string, isLast: () => boolean): Promise<void> {
   const answer = await api<{ color: string; bubble_colors: NameMap<string> }>('set_bubble_color', { color: key })
+  if (!isLast()) return
+  if (answer.err === 'too_many_changes') void kvdAlert(`A színed még nincs mentve. ${reasonOf(answer)}`)
   if (!answer.ok) return
   if (answer.bubble_colors) kvdQxSyncBubbleColors(answer.bubble_colors)
   else if (me()) kvdQxSyncBubbleColors({ ...chat.state?.bubble_colors, [me()]: trimmed(answer.color) || key })

@@ -16,6 +16,7 @@ import {
   putOffHydrationWhile,
 } from '../../src/appearance/row-colours.ts'
 import { chat } from '../../src/core/chat.ts'
+import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { message, sampleState, site, startPage } from './fixtures.ts'
@@ -119,6 +120,24 @@ test('the member picks a colour: it shows at once and is sent once', async () =>
   expect(page.panel.querySelector('#kvdPelorixBubbleRgbHex')?.textContent).toBe('#FF8A00')
   kvdQxRgbPickerPreview('#123456', false)
   expect(chosen()).toEqual([])
+})
+
+test('who tries one colour after the other ends with the last, here and for all', async () => {
+  const colours = ['red', 'gold', 'lime', 'teal', 'pink']
+  const saved: string[] = []
+  site.answer('set_bubble_color', async ({ body }) => {
+    // The first one takes longest.
+    await wait(saved.length ? 0 : 50)
+    saved.push(String(body.color))
+    return { ok: true, bubble_colors: { Anna: body.color } }
+  })
+  await Promise.all(colours.map(kvdQxSetOwnBubbleColor))
+  expect([saved.at(-1), colourOf('Anna')]).toEqual(['pink', 'pink'])
+
+  site.answer('set_bubble_color', { ok: false, err: 'too_many_changes', detail: 'Próbáld újra egy óra múlva.' })
+  await kvdQxSetOwnBubbleColor('cyan')
+  expect(document.querySelector('#kvdPelorixDialogBody')?.textContent).toContain('Próbáld újra egy óra múlva')
+  expect(colourOf('Anna')).toBe('cyan')
 })
 
 test('a choice that could not be saved stays until the server has other colours', async () => {

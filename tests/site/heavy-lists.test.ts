@@ -89,6 +89,28 @@ test('nobody waits behind all that one member asks for', async () => {
   expect(served).toHaveLength(22)
 })
 
+test('changes after which everybody loads anew have an end for each member, which leaves the last one in place', async () => {
+  const colours = ['hex_ff8a00', 'hex_008aff']
+  const choose = (time: number) => anna.api('set_bubble_color', { color: colours[time % 2] })
+  let chosen = 0
+  while ((await choose(chosen)).ok) chosen++
+  expect(chosen).toBe(200)
+  expect((await bence.api('state')).bubble_colors.Anna).toBe(colours[1])
+
+  const others: [action: string, fields: Answer][] = [
+    ['save_profile', { name: 'Annus' }],
+    ['toggle_availability', { visible: 0 }],
+    ['toggle_incoming_calls', { enabled: 0 }],
+    ['member_visibility_set', { members: ['Bence', 'Réka'], view: [], write: [] }],
+  ]
+  for (const [action, fields] of others) {
+    const refused = { ok: false, err: 'too_many_changes', detail: expect.stringContaining('egy óra múlva') }
+    expect(await anna.api(action, fields), action).toMatchObject(refused)
+    expect(await reka.api(action, fields), action).toMatchObject({ ok: true })
+  }
+  expect(await anna.api('state')).toMatchObject({ me_display_name: 'Anna', my_availability_hidden: 0 })
+})
+
 test('a reaction is one of those that members can choose', async () => {
   const { conversation_id } = await anna.api('create_private', { target: 'Réka' })
   const { message } = await anna.api('send', { conversation_id, body: 'Szia!' })

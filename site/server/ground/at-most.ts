@@ -2,8 +2,8 @@
  * For what costs others something, however cheap it is to ask for. Answers false for whoever has done it too often, or
  * has taken too much, since they began.
  */
-export function atMost(most: number, withinMs: number): (who: number, amount?: number) => boolean {
-  const taken = new Map<number, { since: number; amount: number }>()
+export function atMost(most: number, withinMs: number): (who: number | string, amount?: number) => boolean {
+  const taken = new Map<number | string, { since: number; amount: number }>()
   return (who, amount = 1) => {
     const now = Date.now()
     const before = taken.get(who)

@@ -7,6 +7,7 @@ import { flag, has, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import { type Answer, type Request, StoredFile, type Subject } from '../ground/subject.ts'
+import { noteChangeForOthers } from '../members/changes-for-others.ts'
 import { bubbleColours } from '../members/directory.ts'
 import { avatarAddress, isOwner, setOwn } from '../members/members.ts'
 import { endSessions, forgetOldSessions } from '../members/sessions.ts'
@@ -106,12 +107,14 @@ export const accounts: Subject = {
     toggle_availability(site, { caller, fields }) {
       const member = site.db.get('SELECT availability_hidden FROM members WHERE id = ?', caller.id)
       const hidden = has(fields, 'visible') ? 1 - flag(fields, 'visible') : 1 - member?.availability_hidden
+      noteChangeForOthers(caller.id)
       setOwn(site, caller.id, 'availability_hidden', hidden)
       site.presence.changed(caller.id)
       return { availability_hidden: hidden, visible: 1 - hidden }
     },
     toggle_incoming_calls(site, { caller, fields }) {
       const enabled = flag(fields, 'enabled')
+      noteChangeForOthers(caller.id)
       setOwn(site, caller.id, 'incoming_calls', enabled)
       // The others' conversations with them say whether they can be called.
       for (const { id, peer_id } of placesOf(site.db, caller.id)) {
@@ -122,6 +125,7 @@ export const accounts: Subject = {
     set_bubble_color(site, { caller, fields }) {
       const color = text(fields, 'color')
       if (kvdQxNormalizeBubbleColorKey(color) !== color) throw new Refusal('bad_request')
+      noteChangeForOthers(caller.id)
       site.db.write(() => {
         site.db.run('UPDATE members SET bubble_color = ? WHERE id = ?', color, caller.id)
         site.hub.announceToAll()

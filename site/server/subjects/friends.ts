@@ -3,6 +3,7 @@ import { flag, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import type { Action, Subject } from '../ground/subject.ts'
+import { noteChangeForOthers } from '../members/changes-for-others.ts'
 import { memberIdByName, unseenBy } from '../members/members.ts'
 
 type Relation = 'none' | 'outgoing' | 'incoming' | 'accepted' | 'blocked'
@@ -64,6 +65,7 @@ function change(
     // Nobody asks a member who hides from them or has blocked them. They may still block on their part.
     const isUnknown = isBlocked || (before === 'none' && unseenBy(db, memberId).has(peerId))
     if (isUnknown && after !== 'blocked') throw new Refusal('not_found')
+    noteChangeForOthers(memberId, peerId)
     setRelation(db, memberId, peerId, after)
     if (!isBlocked) setRelation(db, peerId, memberId, mirrored[after])
     hub.announce({ kind: 'state' }, [memberId, peerId])

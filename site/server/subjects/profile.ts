@@ -11,6 +11,7 @@ import { flag, has, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { noteChangeForOthers } from '../members/changes-for-others.ts'
 import { allMembers, isReservedFor, nameKey } from '../members/members.ts'
 import { lookOf, mixesAlphabets } from '../members/name-look.ts'
 
@@ -47,6 +48,7 @@ function save({ db, hub }: Site, { caller, fields }: Request): Answer {
   if (email !== before.email && !isAddress(email)) throw new Refusal('bad_email')
   const colour = text(fields, 'color')
   const isColour = colour !== '' && kvdQxNormalizeBubbleColorKey(colour) === colour
+  noteChangeForOthers(caller.id)
   db.write(() => {
     db.run(
       'UPDATE members SET display_name = ?, email = ?, bubble_color = ? WHERE id = ?',
@@ -89,6 +91,7 @@ function keepPicture({ db, hub, settings }: Site, { caller, files }: Request): A
   if (Math.max(width, height) > longestPictureSide) {
     throw new Refusal('file_too_big', { detail: 'A kép túl nagy. Válassz kisebbet.' })
   }
+  noteChangeForOthers(caller.id)
   const name = `${randomBytes(16).toString('hex')}.jpg`
   renameSync(file.path, join(settings.avatarFolder, name))
   const before = db.get('SELECT avatar FROM members WHERE id = ?', caller.id)?.avatar

@@ -9,6 +9,7 @@ import { flag, has, text, texts } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { noteChangeForOthers } from '../members/changes-for-others.ts'
 import { allMembers, byShownName, memberIdByName, memberNames, setOwn, unseenBy } from '../members/members.ts'
 import { liftBlock } from './friends.ts'
 
@@ -140,6 +141,7 @@ function allow({ db, hub }: Site, caller: Caller, access: Map<number, Access>, h
       const old = before.get(id) ?? everything
       return old.can_view !== can_view || old.can_write !== can_write
     })
+    if (changed.length) noteChangeForOthers(caller.id)
     for (const [id, { can_view, can_write }] of changed) {
       db.run(
         'INSERT OR REPLACE INTO member_access VALUES (?, ?, ?, ?, ?)',

@@ -1,0 +1,16 @@
+/**
+ * Changes after which others load all that they see of the site anew: of everybody's devices, or of one member's. They are
+ * cheap to make, so they have an end; nobody comes near it by hand, not even who tries on colours all evening.
+ */
+import { atMost } from '../ground/at-most.ts'
+import { Refusal } from '../ground/refusal.ts'
+
+const mayChange = atMost(200, 3_600_000)
+
+/** `peerId`: whom alone it concerns. Call it before the change is made. */
+export function noteChangeForOthers(memberId: number, peerId = 0): void {
+  if (mayChange(`${memberId}:${peerId}`)) return
+  throw new Refusal('too_many_changes', {
+    detail: 'Rövid idő alatt túl sokszor változtattál. Próbáld újra egy óra múlva.',
+  })
+}
