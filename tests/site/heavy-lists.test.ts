@@ -111,6 +111,16 @@ test('changes after which everybody loads anew have an end for each member, whic
   expect(await anna.api('state')).toMatchObject({ me_display_name: 'Anna', my_availability_hidden: 0 })
 })
 
+test('a day has an end of those whom one member brings into groups', async () => {
+  const invite = async () => (await reka.api('create_group', { members: ['Anna', 'Bence'] })).conversation_id
+  const conversation_id = await invite()
+  const add = () => reka.api('add_group_members', { conversation_id, members: Array(1000).fill('Anna') })
+  let added = 0
+  while ((await add()).ok) added++
+  expect(added).toBe(9)
+  expect(await add()).toMatchObject({ err: 'forbidden', detail: expect.stringContaining('Ma már nem') })
+})
+
 test('a reaction is one of those that members can choose', async () => {
   const { conversation_id } = await anna.api('create_private', { target: 'Réka' })
   const { message } = await anna.api('send', { conversation_id, body: 'Szia!' })

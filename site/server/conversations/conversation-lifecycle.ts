@@ -1,5 +1,6 @@
 /** Conversations begin and end here; who may do it is decided by the actions. */
 import { discardUploads } from '../files/member-files.ts'
+import { atMost } from '../ground/at-most.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Database } from '../ground/database.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -37,6 +38,15 @@ export function openPrivate(db: Database, memberId: number, peerId: number): { i
 
 /** Everybody in a group has the names of all in their list. */
 export const mostGroupMembers = 1000
+
+/** Ten groups of a thousand. */
+const mayInvite = atMost(10_000, 86_400_000)
+
+/** For new groups and for those that there are. */
+export function noteInvitations(memberId: number, count: number): void {
+  if (mayInvite(memberId, count)) return
+  throw new Refusal('forbidden', { detail: 'Ma már nem hívhatsz meg több tagot csoportokba.' })
+}
 
 export function openGroup(db: Database, creatorId: number, name: string, memberIds: number[]): number {
   return db.write(() => {

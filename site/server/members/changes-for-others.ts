@@ -7,9 +7,9 @@ import { Refusal } from '../ground/refusal.ts'
 
 const mayChange = atMost(200, 3_600_000)
 
-/** `peerId`: whom alone it concerns. Call it before the change is made. */
-export function noteChangeForOthers(memberId: number, peerId = 0): void {
-  if (mayChange(`${memberId}:${peerId}`)) return
+/** Call it before the change is made. `peerId`: whom alone it concerns; `weight`: as many changes it counts for. */
+export function noteChangeForOthers(memberId: number, { peerId = 0, weight = 1 } = {}): void {
+  if (mayChange(`${memberId}:${peerId}`, weight)) return
   throw new Refusal('too_many_changes', {
     detail: 'Rövid idő alatt túl sokszor változtattál. Próbáld újra egy óra múlva.',
   })

@@ -6,6 +6,7 @@ import {
   goOnErasing,
   longestName,
   nameFrom,
+  noteInvitations,
   openGroup,
   openPrivate,
   takeOut,
@@ -134,6 +135,7 @@ function createGroup(site: Site, { caller, fields }: Request): Answer {
   if (!repeated && !mayOpenGroup(caller.id)) {
     throw new Refusal('forbidden', { detail: 'Ma már nem hozhatsz létre több csoportot.' })
   }
+  if (!repeated) noteInvitations(caller.id, invited.length)
   const id = repeated?.id ?? openGroup(db, caller.id, name, invited)
   if (!repeated) site.hub.announce({ kind: 'state', cid: id }, [caller.id, ...invited])
   return openedAnswer(site, placeOf(site, caller, id))

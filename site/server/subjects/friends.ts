@@ -65,7 +65,7 @@ function change(
     // Nobody asks a member who hides from them or has blocked them. They may still block on their part.
     const isUnknown = isBlocked || (before === 'none' && unseenBy(db, memberId).has(peerId))
     if (isUnknown && after !== 'blocked') throw new Refusal('not_found')
-    noteChangeForOthers(memberId, peerId)
+    noteChangeForOthers(memberId, { peerId })
     setRelation(db, memberId, peerId, after)
     if (!isBlocked) setRelation(db, peerId, memberId, mirrored[after])
     hub.announce({ kind: 'state' }, [memberId, peerId])

@@ -1,6 +1,6 @@
 /** Who belongs to a group that there is already: its creator takes members in and puts them out. */
 import { memberIdsOf, placeOf, type Place } from '../conversations/conversation-access.ts'
-import { addMembers, mostGroupMembers, takeOut } from '../conversations/conversation-lifecycle.ts'
+import { addMembers, mostGroupMembers, noteInvitations, takeOut } from '../conversations/conversation-lifecycle.ts'
 import { int, text, texts } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
@@ -28,6 +28,7 @@ function invite(site: Site, request: Request): Answer {
   if (new Set([...memberIdsOf(db, id), ...invited]).size > mostGroupMembers) {
     throw new Refusal('bad_request', { detail: `Egy csoportnak legfeljebb ${mostGroupMembers} tagja lehet.` })
   }
+  noteInvitations(request.caller.id, invited.length)
   db.write(() => {
     addMembers(db, id, invited)
     hub.announce({ kind: 'state', cid: id }, memberIdsOf(db, id))

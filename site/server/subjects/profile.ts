@@ -91,7 +91,8 @@ function keepPicture({ db, hub, settings }: Site, { caller, files }: Request): A
   if (Math.max(width, height) > longestPictureSide) {
     throw new Refusal('file_too_big', { detail: 'A kép túl nagy. Válassz kisebbet.' })
   }
-  noteChangeForOthers(caller.id)
+  // Every device loads the picture, too.
+  noteChangeForOthers(caller.id, { weight: 5 })
   const name = `${randomBytes(16).toString('hex')}.jpg`
   renameSync(file.path, join(settings.avatarFolder, name))
   const before = db.get('SELECT avatar FROM members WHERE id = ?', caller.id)?.avatar
