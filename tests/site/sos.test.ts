@@ -86,6 +86,22 @@ test('whoever calls for help learns at once, and as long as it is so, that no ph
   await busy.got(1)
   await until(async () => !('unheard' in (await bence.api('sos_ping', { id: second.id, ...place }))))
   await halvo.api('sos_stop', { id: second.id })
+  await halvo.api('push_unsubscribe', { endpoint: busy.sub.endpoint })
+})
+
+test('no message that nobody could take holds it up', async () => {
+  const phone = service.subscribe()
+  await halvo.api('push_subscribe', { sub: phone.sub })
+  await halvo.api('push_mute_set', { hours: 0 })
+  phone.status = 503
+  const { conversation_id } = await bence.api('create_private', { target: 'Halvo' })
+  await bence.api('send', { conversation_id, body: 'Itt vagy?' })
+  await until(() => phone.asked > 0)
+  phone.status = 201
+  const answer = await bence.api('sos_start', place)
+  expect(answer).not.toHaveProperty('unheard')
+  await halvo.api('sos_stop', { id: answer.id })
+  await halvo.api('push_unsubscribe', { endpoint: phone.sub.endpoint })
 })
 
 test('one member has five alarms, and rings no more often', async () => {

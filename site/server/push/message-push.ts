@@ -109,13 +109,13 @@ export function createPushNews(db: Database, presence: Presence, settings: Setti
         for (const { endpoint, p256dh, auth } of devices) {
           const shown = [...(told.get(endpoint) ?? [])]
           told.delete(endpoint)
-          const say = (about: number | string, push: Push) =>
+          const say = (about: number, push: Push) =>
             delivery.send({ endpoint, p256dh, auth }, about, () => (usersOf(db, [endpoint]).length ? null : push))
           // What the service still keeps for a device that is off gives way to what comes about the same conversation.
           if (!endpoint.startsWith(showsEveryPush)) {
             for (const [conversation, message] of shown) say(conversation, closing(conversation, message, 0))
           }
-          say(farewell.kind, farewell)
+          say(farewell.conversation_id, farewell)
         }
       })
     },

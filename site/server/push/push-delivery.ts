@@ -40,17 +40,18 @@ export const isTaken = (status: number): boolean => status >= 200 && status < 30
 
 /** `forget` is called with each endpoint that there is no more. */
 export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) => void): PushDelivery {
+  /** By device. An alarm has its own: a message that nobody takes would hold it up for a minute. */
   const queues = new Map<string, Queue>()
   /** One message may go to hundreds of browsers. */
   const waitInLine = inLine()
 
-  async function work(to: Subscription, queue: Queue): Promise<void> {
+  async function work(to: Subscription, queue: Queue, name: string): Promise<void> {
     // What is added meanwhile comes last.
     for (const [about, waiting] of queue) {
       queue.delete(about)
       await keepTrying(to, waiting, () => queue.has(about))
     }
-    queues.delete(to.endpoint)
+    queues.delete(name)
   }
 
   async function keepTrying(to: Subscription, { compose, tried }: Waiting, isReplaced: () => boolean): Promise<void> {
@@ -79,14 +80,15 @@ export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) =>
 
   return {
     send(to, about, compose, tried) {
-      const known = queues.get(to.endpoint)
+      const name = typeof about === 'string' ? `${to.endpoint} ${about}` : to.endpoint
+      const known = queues.get(name)
       known?.delete(about)
       const queue: Queue = known ?? new Map()
       queue.set(about, { compose, tried })
       if (known) return
-      queues.set(to.endpoint, queue)
-      work(to, queue).catch((failure) => {
-        queues.delete(to.endpoint)
+      queues.set(name, queue)
+      work(to, queue, name).catch((failure) => {
+        queues.delete(name)
         reportFailure('push', failure)
       })
     },
