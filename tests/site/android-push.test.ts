@@ -5,7 +5,7 @@ import { WebSocket } from 'ws'
 import { newcomer, openSite, site, soon } from './members.ts'
 import type { Answer, SignedIn } from './server.ts'
 
-openSite()
+openSite({ members: ['Halvo', 'Anna', 'Bence', 'Réka'] })
 
 /** A phone with this token on which the member has signed in; answers what it is told. */
 async function onPhone(member: SignedIn, token: string): Promise<string[]> {
@@ -48,6 +48,39 @@ test('an app is told for who is signed in there, and its own trial goes to itsel
   await reka!.api('logout', { device_id: token })
   const again = await site.signIn('Réka')
   expect(await again.api('native_fcm_diag')).toMatchObject({ native_count: 0, rows: [] })
+})
+
+test('a phone that may show nothing has told nobody, until it says that it may', async () => {
+  const [halvo, anna] = await Promise.all(['Halvo', 'Anna'].map((name) => site.signIn(name)))
+  const tokens = new Map([halvo!, anna!].map((member) => [member, `néma ${member.name}`.padEnd(40, 'x')]))
+  const allow = (native_fcm_permission: number) =>
+    Promise.all(
+      [...tokens].map(([member, token]) =>
+        member.api('state', { device_id: token, native_fcm_token: token, native_fcm_permission }),
+      ),
+    )
+  for (const [member, token] of tokens) await onPhone(member, token)
+  const call = () => anna!.api('sos_start', { no_gps: 1 })
+  const access = async () => {
+    const { members } = await halvo!.api('halvo_member_access_overview')
+    return members.find(({ name }: Answer) => name === 'Anna').push_count
+  }
+  const remind_at = Math.floor(Date.now() / 1000) - 10
+
+  await allow(0)
+  expect(await call()).toMatchObject({ unheard: 1 })
+  expect(await access()).toBe(0)
+  await anna!.api('save_reminder', { note: 'Gyógyszer', remind_at })
+  // It waits for the page, on screen or not.
+  const due = await anna!.fetch('/chat/?api=due_reminders', { method: 'POST' })
+  expect((await due.json()).due).toMatchObject([{ note: 'Gyógyszer' }])
+
+  await allow(1)
+  expect(await call()).not.toHaveProperty('unheard')
+  expect(await access()).toBe(1)
+  await allow(0)
+  const code = { target_member: 'Anna', temporary_code: '12345', send_push: 1 }
+  expect(await halvo!.api('halvo_member_access_issue', code)).toMatchObject({ sent_push: 0, manual_code: '12345' })
 })
 
 test('a member turns the notifications on, puts the phone away, is told of a message, and opens it', async () => {

@@ -30,6 +30,13 @@ afterAll(async () => {
 
 const now = () => Math.floor(Date.now() / 1000)
 
+/** Whatever was given to a page or a push service has had its time. */
+function letGo(changes = 'held_until = 0'): void {
+  const db = new Libsql(join(site.dataFolder, 'chat.db'))
+  db.exec(`UPDATE reminders SET ${changes}`)
+  db.close()
+}
+
 test('an open chat is handed each reminder once', async () => {
   for (const [fields, err] of [
     [{ note: ' ', remind_at: now() + 60 }, 'empty_note'],
@@ -62,12 +69,6 @@ test('a reminder whose answer got lost comes again, or by a push', async () => {
     const answer = await reka.api('due_reminders', { shown })
     return answer.due.map(({ id }: { id: number }) => id)
   }
-  /** The time is up in which the page would have said that it has shown them. */
-  const letGo = () => {
-    const db = new Libsql(join(site.dataFolder, 'chat.db'))
-    db.exec('UPDATE reminders SET held_until = 0')
-    db.close()
-  }
   for (const note of ['Kenyér', 'Tej']) await reka.api('save_reminder', { note, remind_at: now() - 1 })
   const [bread, milk] = await due()
   expect(await due()).toEqual([])
@@ -77,8 +78,10 @@ test('a reminder whose answer got lost comes again, or by a push', async () => {
   await reka.api('push_subscribe', { sub: phone.sub })
   letGo()
   expect(await phone.got(1)).toMatchObject([{ body: 'Tej' }])
-  const { reminders } = await reka.api('reminders')
-  expect(reminders.filter(({ sent_at }: { sent_at: number }) => !sent_at)).toEqual([])
+  await until(async () => {
+    const { reminders } = await reka.api('reminders')
+    return reminders.every(({ sent_at }: { sent_at: number }) => sent_at)
+  })
 })
 
 test('a closed chat is told by a push, muted or not', async () => {
@@ -92,7 +95,33 @@ test('a closed chat is told by a push, muted or not', async () => {
   const [push] = await phone.got(1)
   expect(push).toMatchObject({ kind: 'reminder', title: 'Pelorix emlékeztető', body: 'Anyát felhívni' })
   expect((await bence.api('due_reminders')).due).toEqual([])
-  expect((await bence.api('reminders')).reminders[0].sent_at).toBeGreaterThan(0)
+  await until(async () => (await bence.api('reminders')).reminders[0].sent_at)
+  await bence.api('push_unsubscribe', { endpoint: phone.sub.endpoint })
+})
+
+test('one that no push service takes is not called sent: it is tried again, and waits for the open chat', async () => {
+  const phone = service.subscribe()
+  phone.status = 403
+  await bence.api('push_subscribe', { sub: phone.sub })
+  await bence.api('save_reminder', { note: 'Gyógyszer', remind_at: now() - 1 })
+  const hidden = async () => {
+    const headers = { 'Content-Type': 'application/json' }
+    const answer = await bence.fetch('/chat/?api=due_reminders', { method: 'POST', body: '{"shown":[]}', headers })
+    return (await answer.json()).due.map(({ note }: { note: string }) => note)
+  }
+  expect(await hidden()).toEqual([])
+  await until(() => phone.asked === 1)
+  const first = async () => (await bence.api('reminders')).reminders[0]
+  expect(await first()).toMatchObject({ note: 'Gyógyszer', sent_at: 0 })
+  letGo()
+  // Nor does a page in the background leave it to the push any more.
+  expect(await hidden()).toEqual(['Gyógyszer'])
+
+  phone.status = 201
+  letGo('held_until = 0, pushed_at = pushed_at - 100')
+  expect(await phone.got(1)).toMatchObject([{ body: 'Gyógyszer' }])
+  await until(async () => (await first()).sent_at)
+  expect((await bence.api('due_reminders')).due).toEqual([])
 })
 
 test('some hundred can wait for a member, no more', async () => {

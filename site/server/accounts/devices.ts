@@ -75,6 +75,7 @@ function describe({ fields, userAgent, address }: Asker): Record<string, Value> 
     brand: text(fields, 'device_brand', 80),
     model: text(fields, 'device_model', 120),
     push_token: pushToken.length >= 40 ? pushToken : '',
+    may_notify: text(fields, 'native_fcm_permission', 1),
     kind: /ipad|tablet/i.test(userAgent) ? 'Tablet' : /mobi|android|iphone/i.test(userAgent) ? 'Mobil' : 'Számítógép',
     browser: browserOf(userAgent),
     ip: address,

@@ -21,14 +21,15 @@ interface Words {
 
 /**
  * `compose` is asked before each try, and answers null when there is nothing to say any more. `tried` hears after each
- * whether a push service has taken it. Answers how many devices of the member take pushes.
+ * whether the member is told: a push service has taken it for a device that may show it. Answers how many devices the
+ * member has.
  */
 export function pushDirectly(
   { db, push }: Site,
   memberId: number,
   { kind, id }: Occasion,
   compose: () => Words | null,
-  tried?: (isTaken: boolean) => void,
+  tried?: (isTold: boolean) => void,
 ): number {
   const tag = `${kind}-${id}`
   const whole = (): Push | null => {
@@ -46,6 +47,9 @@ export function pushDirectly(
     )
   }
   const devices = subscriptionsOf(db, memberId)
-  for (const { session_id: _, ...device } of devices) push.delivery.send(device, tag, whole, tried)
+  for (const { endpoint, p256dh, auth, may_show } of devices) {
+    // Also to a phone that shows nothing: it may have been allowed to since its app was open.
+    push.delivery.send({ endpoint, p256dh, auth }, tag, whole, (isTaken) => tried?.(isTaken && may_show === 1))
+  }
   return devices.length
 }

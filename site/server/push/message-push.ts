@@ -27,6 +27,8 @@ const showsEveryPush = 'https://web.push.apple.com/'
 
 interface Device extends Subscription {
   session_id: number
+  /** 0 for a phone that shows no notifications, as far as its app has said. */
+  may_show: 0 | 1
 }
 
 export function createPushNews(db: Database, presence: Presence, settings: Settings): PushNews {
@@ -150,4 +152,7 @@ const mayHaveOldWorker = (db: Database, { endpoint }: Subscription): boolean =>
 
 /** Of devices that are signed in. */
 export const subscriptionsOf = (db: Database, memberId: number): Device[] =>
-  db.all(`SELECT endpoint, p256dh, auth, session_id FROM push_addresses WHERE member_id = ? AND ended = ''`, memberId)
+  db.all(
+    `SELECT endpoint, p256dh, auth, session_id, may_show FROM push_addresses WHERE member_id = ? AND ended = ''`,
+    memberId,
+  )

@@ -77,8 +77,11 @@ function logoutDevice(site: Site, { caller, fields }: Request): Answer {
   return { current_revoked: deviceId === caller.deviceId ? 1 : 0, members: audit(site, caller) }
 }
 
-/** Also of devices that a code has signed out, but of none that somebody else may use by now. */
-const reachable = `push_addresses WHERE ended IN ('', 'session_revoked') AND member_id`
+/**
+ * Where a code is seen: also on devices that an earlier one has signed out, but on none that shows nothing, or that
+ * somebody else may use by now.
+ */
+const reachable = `push_addresses WHERE may_show AND ended IN ('', 'session_revoked') AND member_id`
 
 /** All but the owner, who would only lock themselves out. */
 const accessOf = ({ db }: Site, caller: Caller): Answer[] =>

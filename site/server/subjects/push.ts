@@ -50,6 +50,17 @@ export const push: Subject = {
       SELECT d.member_id, s.id, ended, 'app:' || push_token, '', ''
       FROM devices d JOIN sessions s ON s.id = (SELECT max(id) FROM sessions WHERE device_id = d.id)
       WHERE push_token <> ''`,
+    // What the phone app says with its requests: '0' when its phone shows no notifications, '' when it does not say.
+    `ALTER TABLE devices ADD COLUMN may_notify TEXT NOT NULL DEFAULT ''`,
+    'DROP VIEW push_addresses',
+    // may_show: whoever must know that a member was told counts only these. Browsers end the subscription themselves.
+    `CREATE VIEW push_addresses AS
+      SELECT p.member_id, session_id, ended, endpoint, p256dh, auth, 1 AS may_show
+      FROM push_subscriptions p JOIN sessions ON sessions.id = session_id
+      UNION ALL
+      SELECT d.member_id, s.id, ended, 'app:' || push_token, '', '', may_notify <> '0'
+      FROM devices d JOIN sessions s ON s.id = (SELECT max(id) FROM sessions WHERE device_id = d.id)
+      WHERE push_token <> ''`,
   ],
 
   actions: {

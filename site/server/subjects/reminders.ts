@@ -1,9 +1,10 @@
 /**
  * Members' own reminders. An open chat asks for those that are due and shows them; members whose chat is closed get a
- * push. Each reminder goes out once. With a linked Google account new ones can stand in its calendar as well.
+ * push, and what no push service takes waits until they open it. Each reminder goes out once. With a linked Google
+ * account new ones can stand in its calendar as well.
  */
 import { nowSeconds } from '../ground/clock.ts'
-import type { Database } from '../ground/database.ts'
+import type { Database, Row } from '../ground/database.ts'
 import { flag, has, int, ints, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import { guarded } from '../ground/report.ts'
@@ -26,6 +27,10 @@ const mostSent = 50
 const pushAfterSeconds = 4
 /** So long it may take until an open chat says that it has shown one. */
 const showingSeconds = 30
+/** So long a push service may take to answer. */
+const pushingSeconds = 15
+/** A push is tried for a minute. What nobody has taken by then goes out anew, and again when it is twice as late. */
+const pushAgainSeconds = 90
 const lookEveryMs = 3000
 
 const days = 7
@@ -53,8 +58,10 @@ export const reminders: Subject = {
     // Whoever looks for due ones finds whose they are without reading each.
     'DROP INDEX reminders_to_come',
     'CREATE INDEX reminders_to_come ON reminders (remind_at, member_id) WHERE sent_at = 0',
-    // Until then it is on its way to an open chat.
+    // Until then it is on its way, to an open chat or a push service.
     'ALTER TABLE reminders ADD COLUMN held_until INTEGER NOT NULL DEFAULT 0',
+    // When push services were last asked to take it.
+    'ALTER TABLE reminders ADD COLUMN pushed_at INTEGER NOT NULL DEFAULT 0',
   ],
 
   actions: {
@@ -113,14 +120,19 @@ function noteShown(db: Database, caller: Caller, fields: Request['fields']): voi
   if (ids.length) db.run(`${setSent} AND member_id = ?`, nowSeconds(), JSON.stringify(ids), caller.id)
 }
 
-/** A page that nobody looks at leaves them to the push, if there will be one. */
+/** A page that nobody looks at leaves them to the push, if there will be one, and gets what that has not brought. */
 function handOut({ db }: Site, { caller, fields, visible }: Request): Answer {
-  const isPushed = !visible && subscriptionsOf(db, caller.id).length > 0
+  const isPushed = !visible && subscriptionsOf(db, caller.id).some(({ may_show }) => may_show)
   const now = nowSeconds()
   return db.write(() => {
     noteShown(db, caller, fields)
-    const isDue = 'sent_at = 0 AND remind_at <= ? AND held_until <= ?'
-    const due = isPushed ? [] : db.all(`${select} AND ${isDue} ORDER BY remind_at, id`, caller.id, now, now)
+    const due = db.all(
+      `${select} AND sent_at = 0 AND remind_at <= ? AND held_until <= ? AND pushed_at >= ? ORDER BY remind_at, id`,
+      caller.id,
+      now,
+      now,
+      Number(isPushed),
+    )
     const ids = JSON.stringify(due.map(({ id }) => id))
     // Pages of older releases never say what they have shown.
     if (!has(fields, 'shown')) db.run(setSent, now, ids)
@@ -142,25 +154,39 @@ function handOut({ db }: Site, { caller, fields, visible }: Request): Answer {
 /** Members without pushes hear of theirs when they open the chat: until then nobody looks at them. */
 function pushDue(site: Site): void {
   const { db } = site
+  const now = nowSeconds()
   const due = db.all(
     `SELECT id, member_id, note FROM reminders WHERE sent_at = 0 AND remind_at <= ? AND held_until <= ?
-       AND member_id IN (SELECT member_id FROM push_addresses WHERE ended = '')
+       AND pushed_at + max(pushed_at - remind_at, ?) <= ?
+       AND member_id IN (SELECT member_id FROM push_addresses WHERE ended = '' AND may_show)
      ORDER BY remind_at, id LIMIT ?`,
-    nowSeconds() - pushAfterSeconds,
-    nowSeconds(),
+    now - pushAfterSeconds,
+    now,
+    pushAgainSeconds,
+    now,
     mostOpen,
   )
-  const told = due.filter(({ id, member_id, note }) =>
-    pushDirectly(site, member_id, { kind: 'reminder', id }, () =>
-      db.get('SELECT 1 FROM reminders WHERE id = ?', id)
-        ? { title: 'Pelorix emlékeztető', body: note, url: '/chat/' }
-        : null,
-    ),
-  )
-  if (!told.length) return
+  if (!due.length) return
   // Many are due at a full hour, and each write of its own waits for the disk.
   db.write(() => {
-    for (const { id } of told) db.run('UPDATE reminders SET sent_at = ? WHERE id = ?', nowSeconds(), id)
+    for (const { id } of due)
+      db.run('UPDATE reminders SET pushed_at = ?, held_until = ? WHERE id = ?', now, now + pushingSeconds, id)
+  })
+  for (const reminder of due) pushOne(site, reminder)
+}
+
+/** It counts as sent when a push service has taken it. The member's other devices get it all the same. */
+function pushOne(site: Site, { id, member_id, note }: Row): void {
+  const { db } = site
+  let isPushed = false
+  const compose = () =>
+    // An open chat may have shown it since.
+    db.get('SELECT 1 FROM reminders WHERE id = ? AND (sent_at = 0 OR ?)', id, Number(isPushed))
+      ? { title: 'Pelorix emlékeztető', body: note, url: '/chat/' }
+      : null
+  pushDirectly(site, member_id, { kind: 'reminder', id }, compose, (isTold) => {
+    isPushed ||= isTold
+    if (isTold) db.run(setSent, nowSeconds(), JSON.stringify([id]))
   })
 }
 

@@ -35,7 +35,7 @@ export const sos: Subject = {
       accuracy REAL NOT NULL,
       note TEXT NOT NULL
     )`,
-    // A push service has taken it for one of the owner's devices.
+    // A push service has taken it for one of the owner's devices that may show it.
     'ALTER TABLE sos_alarms ADD COLUMN is_heard INTEGER NOT NULL DEFAULT 0',
     'CREATE INDEX sos_alarms_of_member ON sos_alarms (member_id, created_at)',
   ],
@@ -113,9 +113,9 @@ async function start(site: Site, { caller, fields }: Request): Promise<Answer> {
 /** Ends when one of the owner's devices has got it, or each has been tried; the tries go on. */
 const ring = (site: Site, owner: number, id: number): Promise<void> =>
   new Promise((resolve) => {
-    const tried = (isTaken: boolean) => {
-      if (isTaken) site.db.run('UPDATE sos_alarms SET is_heard = 1 WHERE id = ?', id)
-      if (isTaken || --untried === 0) resolve()
+    const tried = (isTold: boolean) => {
+      if (isTold) site.db.run('UPDATE sos_alarms SET is_heard = 1 WHERE id = ?', id)
+      if (isTold || --untried === 0) resolve()
     }
     let untried = pushDirectly(site, owner, { kind: 'sos', id }, () => inWords(site, id), tried)
     if (!untried) resolve()
