@@ -76,7 +76,8 @@ const push: Record<string, Method> = {
   openChannelNotificationSettings: askAgain,
   showLocalTestNotification() {
     if (!isAllowed('notifications')) return 'tiltva'
-    notify({ conversation_id: 0, message_id: 0, kind: 'local', title: 'Pelorix', body: 'Helyi próba', url: '/chat/' })
+    const about = { conversation_id: 0, message_id: 0, kind: 'local', tag: '', url: '/chat/' }
+    notify({ ...about, title: 'Pelorix', body: 'Helyi próba' })
     return 'ok'
   },
 }

@@ -68,8 +68,8 @@ function shade({ permissions, notices }: PhoneState): Markup {
         ${hand('permission', [true, right], 'Engedélyezem')} ${hand('permission', [false, right], 'Nem')}
       </div>`,
   )}${notices.map(
-    ({ conversation_id, title, body }) =>
-      html`<button type="button" class="notice" data-hand="tap" data-values="[${conversation_id}]">
+    ({ conversation_id, tag, title, body }) =>
+      html`<button type="button" class="notice" data-hand="tap" data-values="${JSON.stringify([conversation_id, tag])}">
         <strong>${title}</strong>${body}
       </button>`,
   )}`

@@ -27,7 +27,8 @@ export const hands = {
       change({ notices: phone.notices.filter((notice) => notice.conversation_id !== id) })
       return false
     }
-    if (record.kind === 'signed_out') change({ notices: [] })
+    // The site's own words may be the code with which the member comes back.
+    if (record.kind === 'signed_out') change({ notices: phone.notices.filter(({ kind }) => kind === 'local') })
     const onScreen = id > 0 && !phone.away && phone.conversation === id
     const muted = (phone.muted[id] ?? 0) * 1000 > Date.now()
     if (!isAllowed('notifications') || onScreen || muted) return false
@@ -35,6 +36,7 @@ export const hands = {
       conversation_id: id,
       message_id: num(record.message_id),
       kind: trimmed(record.kind) || 'msg',
+      tag: trimmed(record.tag),
       title: trimmed(record.title) || 'Pelorix',
       body: trimmed(record.body),
       url: trimmed(record.url) || `/chat/#c=${id}`,
@@ -42,9 +44,9 @@ export const hands = {
     return true
   },
 
-  /** Taps the notification of a conversation. */
-  tap(conversationId: number): void {
-    const data = phone.notices.find(({ conversation_id }) => conversation_id === conversationId)
+  /** Taps the notification of a conversation, or the one with this tag. */
+  tap(conversationId: number, tag = ''): void {
+    const data = phone.notices.find((notice) => notice.conversation_id === conversationId && notice.tag === tag)
     if (!data) return
     change({ notices: phone.notices.filter((notice) => notice !== data) })
     hands.resume()

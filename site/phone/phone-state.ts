@@ -6,6 +6,8 @@ export interface Notice {
   conversation_id: number
   message_id: number
   kind: string
+  /** Of one that belongs to no conversation, such as a reminder. */
+  tag: string
   title: string
   body: string
   url: string
@@ -68,9 +70,10 @@ export function startPhoneState(listener: (state: PhoneState) => void): void {
   change({})
 }
 
-/** A newer notification of the same conversation takes the place of the older. */
+/** A newer notification of the same conversation takes the place of the older, and so does one with the same tag. */
 export function notify(notice: Notice): void {
-  const others = phone.notices.filter(({ conversation_id }) => conversation_id !== notice.conversation_id)
+  const { conversation_id: id, tag } = notice
+  const others = phone.notices.filter((other) => other.conversation_id !== id || other.tag !== tag)
   change({ notices: [notice, ...others] })
 }
 

@@ -107,4 +107,11 @@ test('a member turns the notifications on, puts the phone away, is told of a mes
   await soon(() => phone('state().notices[0].body')).toBe('Hozd a sátrat is!')
   await phone(`tap(${conversation_id})`)
   await soon(() => bence.isOnScreen('Hozd a sátrat is!')).toBe(true)
+
+  // What ends the session comes with the code for the next one, and neither takes the other's place.
+  bence.failures.expected = true
+  const halvo = await site.signIn('Halvo')
+  await halvo.api('halvo_member_access_issue', { target_member: 'Bence', temporary_code: '13579', send_push: 1 })
+  const shade = `JSON.parse(localStorage.getItem('kvd-simulated-phone')).notices.map(({ body }) => body).join()`
+  await soon(() => page.evaluate(shade)).toMatch(/(?=.*13579).*Ezt az eszközt kijelentkeztették/)
 })
