@@ -1,8 +1,8 @@
 /**
  * What the worker must still know after the browser has stopped it, which happens within seconds: what each window
- * shows, and whether the app shows the notifications. Messages come several times and in any order, so the newer one
- * wins by its own time. Of mutes it knows nothing: they end, also on other devices, while no page is there to tell it.
- * The server sends no push for a muted conversation.
+ * shows, what the member has swept away, and whether the app shows the notifications. Messages come several times and in
+ * any order, so the newer one wins by its own time. Of mutes it knows nothing: they end, also on other devices, while no
+ * page is there to tell it. The server sends no push for a muted conversation.
  */
 import { siteWindows } from './scope.ts'
 
@@ -16,6 +16,8 @@ interface Shown {
 
 interface Memory {
   windows: Record<string, Shown>
+  /** The newest message of each conversation whose notification the member has swept away. */
+  swept: Record<string, number>
   /** The Android app receives the pushes: this worker shows none. */
   nativeOnly: boolean
 }
@@ -23,7 +25,7 @@ interface Memory {
 const cacheName = 'kvd-pelorix-worker'
 const address = 'memory'
 
-const empty = (): Memory => ({ windows: {}, nativeOnly: false })
+const empty = (): Memory => ({ windows: {}, swept: {}, nativeOnly: false })
 
 let loading: Promise<Memory> | undefined
 
@@ -48,6 +50,12 @@ export async function rememberWindow(id: string, shown: Shown): Promise<void> {
   known.windows[id] = shown
   const open = new Set((await siteWindows()).map((window) => window.id))
   known.windows = Object.fromEntries(Object.entries(known.windows).filter(([windowId]) => open.has(windowId)))
+  await remember()
+}
+
+export async function rememberSwept(conversation: number, message: number): Promise<void> {
+  const { swept } = await memory()
+  swept[conversation] = Math.max(swept[conversation] ?? 0, message)
   await remember()
 }
 

@@ -2,7 +2,7 @@
 import { guardAsync } from '../../src/core/guard.ts'
 import { isRecord, num, trimmed } from '../../src/core/text.ts'
 import { inOrder } from './in-order.ts'
-import { memory } from './memory.ts'
+import { memory, rememberSwept } from './memory.ts'
 import { home, siteWindows, worker, type SiteWindow } from './scope.ts'
 
 /** What the server sends, encrypted for this browser. */
@@ -52,13 +52,28 @@ export const receivePush = (value: unknown): Promise<void> => afterLastPush(() =
 async function showPush(push: Push): Promise<void> {
   for (const window of await siteWindows()) window.postMessage({ type: 'KVD_QXCHAT_LIST_CHANGED' })
   if ((await memory()).nativeOnly) return
-  // Where one tag has several notifications, the old words would stay beside the new ones.
-  if (push.quiet) await closeThose(ofConversation(push.conversation_id))
+  if (push.quiet && !(await corrects(push))) return setBadge(push.unread)
   if (push.kind === 'signed_out') await closeThose(isPrivate)
   if (push.kind === 'read') closeSoon(push)
   else if (push.kind === 'call') await showCall(push)
   else if (!(await isOnScreen(push.conversation_id))) await showMessage(push)
   await setBadge(push.unread)
+}
+
+/** Apple's push service takes no more for a browser that has shown nothing three times. */
+const showsEveryPush = async (): Promise<boolean> =>
+  (await worker.registration.pushManager.getSubscription())?.endpoint.startsWith('https://web.push.apple.com/') === true
+
+/**
+ * Closes the old words: where one tag has several notifications, they would stay beside the new ones. False when the
+ * member has swept the message away. A device that was off may get the correction alone: there it is news.
+ */
+async function corrects(push: Push): Promise<boolean> {
+  const closed = await closeThose(ofConversation(push.conversation_id))
+  if (await showsEveryPush()) return true
+  push.quiet = closed.length > 0
+  const { swept } = await memory()
+  return closed.includes(push.message_id) || push.message_id > (swept[push.conversation_id] ?? 0)
 }
 
 const showMessage = (push: Push): Promise<void> =>
@@ -67,7 +82,7 @@ const showMessage = (push: Push): Promise<void> =>
 const showCall = (push: Push): Promise<void> =>
   show(push, `kvd-call-${trimmed(push.call.call_id) || push.conversation_id}`, { requireInteraction: true })
 
-/** The page finds and closes notifications by these fields of `data`, so their names are fixed. */
+/** A tap hands `data` to the page, which opens the conversation and the message that it names: the fields are fixed. */
 async function show(push: Push, tag: string, more: NotificationOptions = {}): Promise<void> {
   const { kind, conversation_id, message_id, url, call } = push
   const options = {
@@ -141,14 +156,23 @@ const ofConversation =
 /** The site's own words may be the code with which the member comes back. */
 const isPrivate: Choice = ({ kind }) => kind !== 'local'
 
-const closeInTurn = (isOver: Choice): Promise<void> => afterLastPush(() => closeThose(isOver))
+const closeInTurn = async (isOver: Choice): Promise<void> => void (await afterLastPush(() => closeThose(isOver)))
 
-async function closeThose(isOver: Choice): Promise<void> {
-  for (const notification of await worker.registration.getNotifications()) {
-    const { kind, conversation_id, message_id } = notification.data ?? {}
-    const shown = { kind: kind || 'msg', conversation: num(conversation_id), message: num(message_id) }
-    if (isOver(shown)) notification.close()
-  }
+/** Answers the messages that they told of. */
+async function closeThose(isOver: Choice): Promise<number[]> {
+  const over = (await worker.registration.getNotifications()).filter((notification) => isOver(shownBy(notification)))
+  for (const notification of over) notification.close()
+  return over.map((notification) => shownBy(notification).message)
+}
+
+function shownBy({ data }: Notification): Shown {
+  const { kind, conversation_id, message_id } = data ?? {}
+  return { kind: kind || 'msg', conversation: num(conversation_id), message: num(message_id) }
+}
+
+export async function noteSwept(notification: Notification): Promise<void> {
+  const { conversation, message } = shownBy(notification)
+  if (conversation && message) await rememberSwept(conversation, message)
 }
 
 /** The number on the app's icon, where the platform has one. */

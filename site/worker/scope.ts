@@ -54,6 +54,7 @@ interface Events {
   message: PageMessageEvent
   push: PushEvent
   notificationclick: NotificationEvent
+  notificationclose: NotificationEvent
 }
 
 interface WorkerScope {

@@ -5,7 +5,7 @@
  */
 import { guardAsync } from '../../src/core/guard.ts'
 import { answerAvatar, isAvatar } from './avatars.ts'
-import { openNotification, receivePush } from './notifications.ts'
+import { noteSwept, openNotification, receivePush } from './notifications.ts'
 import { receiveFromPage } from './page-messages.ts'
 import { answerChatPage, asksForChatPage, keepFirstShell } from './page-shell.ts'
 import { answerClientFile, releaseCacheOf } from './releases.ts'
@@ -36,6 +36,10 @@ worker.addEventListener('push', (event) => event.waitUntil(guardAsync(() => rece
 
 worker.addEventListener('notificationclick', (event) =>
   event.waitUntil(guardAsync(() => openNotification(event.notification))),
+)
+
+worker.addEventListener('notificationclose', (event) =>
+  event.waitUntil(guardAsync(() => noteSwept(event.notification))),
 )
 
 function answerFor(event: RequestEvent): Promise<Response> | undefined {

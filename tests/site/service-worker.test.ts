@@ -189,12 +189,30 @@ test('a push shows unless the conversation is on screen, and is gone once read',
   const showsOnly = (...titles: string[]) => expect.poll(shown, { timeout: 40_000 }).toEqual(titles.sort())
   await showsOnly(...rest, '10 javított', '6 második', '9 azóta érkezett')
 
+  // A correction brings nothing back that was swept away, and is heard where it comes in the place of the message.
+  const worker = context.serviceWorkers()[0]!
+  await worker.evaluate(`registration.getNotifications().then((shown) => {
+    const notification = shown.find(({ title }) => title === 'javított')
+    notification.close()
+    dispatchEvent(new NotificationEvent('notificationclose', { notification }))
+  })`)
+  await until(async () => (await remembered())?.includes('"10":7'))
+  await deliver([
+    { conversation_id: 10, message_id: 7, title: 'újra javított', quiet: 1 },
+    { conversation_id: 11, message_id: 7, title: 'első szó', quiet: 1 },
+  ])
+  await showsOnly(...rest, '11 első szó', '6 második', '9 azóta érkezett')
+  const silent = `registration.getNotifications().then((shown) => shown.filter(({ silent }) => silent).length)`
+  expect(await worker.evaluate(silent)).toBe(0)
+  await tellWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', conversation_id: 11 })
+  await deliver([{ conversation_id: 10, message_id: 8, title: 'javított', quiet: 1 }])
+
   await tellWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', conversation_id: 6, conv_id: 6, chat_id: 6 })
   await showsOnly(...rest, '10 javított', '9 azóta érkezett')
   // A state that knows nothing yet of the newest one.
   for (const [newest, ...left] of [
     [6, '10 javított', '9 azóta érkezett'],
-    [7, '9 azóta érkezett'],
+    [8, '9 azóta érkezett'],
   ] as const) {
     await tellWorker({ type: 'KVD_QXCHAT_UNREAD', conversation_ids: [9], newest })
     await showsOnly(...rest, ...left)
