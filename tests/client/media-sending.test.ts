@@ -2,9 +2,10 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createPhotoOutbox } from '../../site/page/modules/photo-outbox.ts'
 import { prepareImageFile } from '../../site/page/modules/photo-size.ts'
-import { storedPhotos, storePhoto } from '../../site/page/modules/photo-store.ts'
+import { forgetPhoto, storedPhotos, storePhoto } from '../../site/page/modules/photo-store.ts'
 import { composerInput } from '../../src/composer/box/rich-input.ts'
 import { stillOf } from '../../src/composer/media/film-still.ts'
+import { photoDatabase } from '../../src/composer/media/image-runtime.ts'
 import { kvdQxValidMediaFiles } from '../../src/composer/media/media-kinds.ts'
 import { kvdQxHandleRichMediaPasteOrDrop } from '../../src/composer/media/media-paste.ts'
 import { kvdQxShowPickedTray } from '../../src/composer/media/media-pickers.ts'
@@ -74,6 +75,8 @@ const stores = ({ body }: SentRequest) => {
 }
 
 const file = (name: string, type = '', size = 3): File => new File(['x'.repeat(size)], name, { type })
+const ended = (request: IDBRequest) =>
+  new Promise((done, fail) => Object.assign(request, { onsuccess: done, onerror: fail, onblocked: fail }))
 const film = (name = 'film.mp4') => file(name, 'application/octet-stream')
 const sent = () => site.asked('send').map(({ body }) => (body.file as File).name)
 const queued = () => kvdQxOfflineQueueLoad().map((item) => item.file_name)
@@ -444,6 +447,40 @@ describe('photos', () => {
     site.answer('send', stores)
     dispatchEvent(new Event('online'))
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+  })
+
+  test.each(['this page', 'another tab'])(
+    'outlive their database when the browser throws it away and %s makes the next one',
+    async (maker) => {
+      site.answer('send', new Error('no network'))
+      await kvdQxSendPickedMediaNow(photos)
+      await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(3))
+      await ended(indexedDB.deleteDatabase(photoDatabase))
+      if (maker === 'another tab') {
+        const opening = indexedDB.open(photoDatabase, 1)
+        opening.onupgradeneeded = () => opening.result.createObjectStore('photos', { keyPath: 'id' })
+        await ended(opening)
+        opening.result.close()
+      }
+      wakePhotoOutbox()
+      await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(3))
+      site.requests = []
+      site.answer('send', stores)
+      wakePhotoOutbox()
+      await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+      expect(new Set(sent())).toEqual(new Set(['1.png', '2.png', '3.png']))
+    },
+  )
+
+  test('that another tab has sent, or dropped, are not sent again', async () => {
+    const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    await kvdQxSendPickedMediaNow(photos)
+    await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(3))
+    for (const { id, file } of await storedPhotos()) if (file.name !== '3.png') await forgetPhoto(id)
+    network.mockRestore()
+    wakePhotoOutbox()
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+    expect(sent()).toEqual(['3.png'])
   })
 
   test('that are refused stand alone with the reason, and can be sent again or dropped', async () => {

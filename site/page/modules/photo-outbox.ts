@@ -10,7 +10,7 @@ import { guardAsync } from '../../../src/core/guard.ts'
 import type { Message } from '../../../src/core/records.ts'
 import { num } from '../../../src/core/text.ts'
 import { isForeign, prepareImageFile } from './photo-size.ts'
-import { forgetPhoto, isStored, storedPhotos, storePhoto } from './photo-store.ts'
+import { forgetPhoto, isTakenOut, onPhotosLost, storedPhotos, storePhoto } from './photo-store.ts'
 
 const mostWaiting = 60
 /** Nobody expects such a photo to go out by itself any more. */
@@ -20,7 +20,7 @@ const storeMs = 1000
 const waitMs = { first: 2000, longest: 60_000 }
 
 interface Job extends PhotoOutboxJob {
-  /** The device has stored it. When it is gone from there, another tab has sent it. */
+  /** The device has stored it. When another tab takes it out there, that one has sent it. */
   isKept: boolean
   isShown: boolean
 }
@@ -36,6 +36,7 @@ let timer = 0
 
 export function createPhotoOutbox(scope: string, hooks: PhotoOutboxHooks): PhotoOutbox {
   client = { scope, hooks }
+  onPhotosLost(storeAnew)
   addEventListener('beforeunload', askBeforeLoss)
   return { restore, enqueue, settle, wake, paint, stop, retry, dismiss }
 }
@@ -105,6 +106,15 @@ async function store(job: Job): Promise<void> {
   if (isNews) client?.hooks.paint(job)
 }
 
+/** The device has lost what it had stored, but this page holds it. */
+function storeAnew(): void {
+  for (const job of jobs.values()) {
+    if (!job.isKept) continue
+    job.isKept = false
+    void store(job)
+  }
+}
+
 function drop(job: Job): void {
   if (!jobs.delete(job.id)) return
   void guardAsync(() => forgetPhoto(job.id))
@@ -129,7 +139,7 @@ async function sendNext(): Promise<boolean> {
   const hooks = client?.hooks
   const job = inOrder().find((waiting) => !waiting.error && hooks?.owns(waiting))
   if (!hooks || !job || !hooks.canRun()) return false
-  if (job.isKept && !(await guardAsync(() => isStored(job.id), true))) {
+  if (job.isKept && (await guardAsync(() => isTakenOut(job.id), false))) {
     hooks.remove(job)
     drop(job)
     return true
