@@ -2,7 +2,11 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vi
 import { composerInput } from '../../src/composer/box/rich-input.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from '../../src/composer/sending/confirmed-nonces.ts'
 import { followSends } from '../../src/composer/sending/confirmed-sends.ts'
-import { kvdQxOfflineMediaGet, kvdQxOfflineMediaPut } from '../../src/composer/sending/media-files.ts'
+import {
+  KVD_QXCHAT_OFFLINE_MEDIA_DB,
+  kvdQxOfflineMediaGet,
+  kvdQxOfflineMediaPut,
+} from '../../src/composer/sending/media-files.ts'
 import { kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from '../../src/composer/sending/queue-flush.ts'
 import { installSendQueue } from '../../src/composer/sending/queue-wakeups.ts'
 import { kvdQxOfflineQueueMediaFile, kvdQxScheduleOfflineMediaGc } from '../../src/composer/sending/queued-media.ts'
@@ -415,6 +419,19 @@ describe('a queued file', () => {
     kvdQxScheduleOfflineFlush(0)
     await vi.waitFor(() => expect(dialog()).toContain('Fájl küldés hiba: '))
     expect([waiting(), rows().length, site.asked('send').length]).toEqual([[], 0, 0])
+  })
+
+  test('goes all the same when the browser has thrown their damaged database away under the page', async () => {
+    site.answer('send', new Error('no network'))
+    await kvdQxOfflineQueueMediaFile(file(), 1, 0, '', 'media_batch_b_0')
+    kvdQxScheduleOfflineFlush(0)
+    await vi.waitFor(() => expect(site.asked('send')).toHaveLength(1))
+    await new Promise((gone) => (indexedDB.deleteDatabase(KVD_QXCHAT_OFFLINE_MEDIA_DB).onsuccess = gone))
+    site.answer('send', stores)
+    networkIsBack()
+    await vi.waitFor(() => expect(waiting()).toEqual([]))
+    expect(site.asked('send')).toHaveLength(2)
+    expect(dialog()).not.toContain('Fájl küldés hiba')
   })
 
   test('that the device cannot read holds up the texts after it for a while only', async () => {

@@ -61,12 +61,17 @@ async function inTransaction<T>(
   )
 }
 
-/** Files that the device has not stored, or not yet, by key: they wait in this page and end with it. */
-const onlyHere = new Map<string, File>()
+/** What this page has queued, by key. Browsers throw a damaged database away, under open pages, too. */
+const queuedHere = new Map<string, File>()
+/** Files that the device has not stored, or not yet: they wait in this page and end with it. */
+const onlyHere = new Set<string>()
 
 export const isOnlyHere = (key = ''): boolean => onlyHere.has(key)
 export const holdsFiles = (): boolean => onlyHere.size > 0
-export const holdHere = (key: string, file: File): void => void onlyHere.set(key, file)
+export function holdHere(key: string, file: File): void {
+  queuedHere.set(key, file)
+  onlyHere.add(key)
+}
 
 /** Until the device has stored the file, the page holds it. Answers whether it has. */
 export async function kvdQxOfflineMediaPut(key: string, file: File): Promise<boolean> {
@@ -82,14 +87,16 @@ export async function kvdQxOfflineMediaPut(key: string, file: File): Promise<boo
 
 /** The stored file, undefined when there is none; fails when the database does. */
 export async function kvdQxOfflineMediaGet(key: string): Promise<File | undefined> {
-  const held = onlyHere.get(key)
-  if (held) return held
+  if (onlyHere.has(key)) return queuedHere.get(key)
   const record = await inTransaction('get', readMs, (files) => files.get(key) as IDBRequest<StoredFile | undefined>)
-  return record && fileOf(record.file)
+  if (record) return fileOf(record.file)
+  if (queuedHere.has(key)) onlyHere.add(key)
+  return queuedHere.get(key)
 }
 
 export async function kvdQxOfflineMediaDelete(key: string | undefined): Promise<void> {
   if (!key) return
+  queuedHere.delete(key)
   onlyHere.delete(key)
   await guardAsync(() => inTransaction('delete', writeMs, (files) => void files.delete(key)))
 }
@@ -100,7 +107,11 @@ export async function deleteMediaFiles(unwanted: (record: StoredFile) => boolean
     walk.onsuccess = () => {
       const cursor = walk.result
       if (!cursor) return
-      if (unwanted(cursor.value as StoredFile)) cursor.delete()
+      const record = cursor.value as StoredFile
+      if (unwanted(record)) {
+        queuedHere.delete(record.key)
+        cursor.delete()
+      }
       cursor.continue()
     }
   })
