@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { installEmojiCatalog } from '../../site/page/modules/emoji-catalog.ts'
 import { installEmojiPanel } from '../../src/composer/box/emoji-panel.ts'
+import { followPlace } from '../../src/composer/box/insert-text.ts'
 import { composerInput, type ComposerInput } from '../../src/composer/box/rich-input.ts'
 import { chat } from '../../src/core/chat.ts'
 import { $, page } from '../../src/core/page.ts'
@@ -14,6 +15,7 @@ beforeEach(() => {
   chat.current = 1
   page.panel.classList.remove('home-mode')
   installEmojiCatalog()
+  followPlace(page.inp!)
   installEmojiPanel()
   box = composerInput()!
   panel = $('kvdPelorixSmiles')!
@@ -61,6 +63,22 @@ test.each([
   document.execCommand('insertText', false, '-')
   expect(box.value).toBe(after)
 })
+
+test.each([
+  new PointerEvent('pointerdown', { bubbles: true }),
+  new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }),
+])(
+  'Safari has lost the caret when the box hears that it loses the focus: it is known before, from a $type',
+  (press) => {
+    write('abc|def')
+    box.dispatchEvent(press)
+    document.addEventListener('blur', () => getSelection()!.removeAllRanges(), { capture: true, once: true })
+    smile()
+    search('nevet')
+    pick('😀')
+    expect(box.value).toBe('abc😀def')
+  },
+)
 
 test('a locked box takes none', () => {
   write('abc|')

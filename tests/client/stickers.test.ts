@@ -106,6 +106,10 @@ test('emoji go where the member wrote', async () => {
   keyboard().querySelector<HTMLElement>('[data-view="emoji"]')!.click()
   for (const emoji of ['😀', '😃']) keyboard().querySelector<HTMLElement>(`[data-emoji="${emoji}"]`)!.click()
   expect(page.inp!.textContent).toBe('ab😀😃cd')
+  // On a desktop the member goes on writing beside it.
+  document.execCommand('insertText', false, '!')
+  keyboard().querySelector<HTMLElement>('[data-emoji="😀"]')!.click()
+  expect(page.inp!.textContent).toBe('ab😀😃!😀cd')
   keyboard().querySelector<HTMLElement>('[data-view="stickers"]')!.click()
 })
 

@@ -19,6 +19,7 @@ import { followDraft, textTypedIn } from './drafts.ts'
 import { closeEditModal } from './edit-mode.ts'
 import { ensureComposerOrderV188 } from './foot-order.ts'
 import { isPasting, kvdQxInitRichComposerInput, pasteText, wordsOf } from './incoming-text.ts'
+import { followPlace } from './insert-text.ts'
 import { kvdQxBindReactionKeepKeyboardV355 } from './keyboard-taps.ts'
 import { kvdQxArmSendComposerFocusLeaseV797 } from './keyboard.ts'
 import { kvdQxBindMarkerDeleteComposerGuardV604 } from './marker-guard.ts'
@@ -62,6 +63,7 @@ function followBox(box: HTMLElement): void {
   box.addEventListener('compositionend', () => setTimeout(onEdit))
   box.addEventListener('focus', () => kvdQxCollapseComposerToolsForTyping(), { passive: true })
   box.addEventListener('blur', onBlur, { passive: true })
+  followPlace(box)
   if (isIos()) watchIosKeyboard(box)
 }
 

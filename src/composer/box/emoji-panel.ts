@@ -9,7 +9,7 @@ import { onNewIntent } from '../../core/model/intent.ts'
 import { $, inHomeMode, page, pageGlobal } from '../../core/page.ts'
 import { fill, html, type Markup } from '../../core/text.ts'
 import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
-import { composerSelection, kvdQxInsertComposerText } from './insert-text.ts'
+import { kvdQxInsertComposerText } from './insert-text.ts'
 
 export interface EmojiCategory {
   id: string
@@ -41,8 +41,6 @@ let button: HTMLElement
 let panel: HTMLElement
 let categories: EmojiCategory[]
 let active = 'smileys'
-/** Where the member wrote before something else got the focus. */
-let caret: Range | null = null
 
 export function installEmojiPanel(): void {
   const [smile, smiles] = [$('kvdPelorixSmile'), $('kvdPelorixSmiles')]
@@ -57,14 +55,10 @@ export function installEmojiPanel(): void {
   panel.addEventListener('click', choose)
   panel.addEventListener('input', kvdQxFilterComposerEmoji)
   panel.addEventListener('keydown', (press) => moveByArrow(panel, press))
-  page.inp.addEventListener('blur', () => (caret = composerSelection()))
   document.addEventListener('click', closeFromOutside, true)
   document.addEventListener('keydown', closeByKey)
   addEventListener('resize', () => kvdQxEmojiWebAllowed() || kvdQxCloseComposerEmoji())
-  onNewIntent(() => {
-    caret = null
-    kvdQxCloseComposerEmoji()
-  })
+  onNewIntent(kvdQxCloseComposerEmoji)
 }
 
 const kvdQxEmojiWebAllowed = (): boolean => !inHomeMode() && kvdQxIsDesktopWebComposer()
@@ -144,7 +138,7 @@ function choose({ target }: MouseEvent): void {
     kvdQxRenderComposerEmoji()
     if (hadFocus) panel.querySelector<HTMLElement>('.active')!.focus()
   } else if (emoji) {
-    guard(() => kvdQxInsertComposerText(emoji, composerSelection() ?? caret))
+    guard(() => kvdQxInsertComposerText(emoji))
     kvdQxCloseComposerEmoji()
   }
 }

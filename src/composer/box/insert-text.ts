@@ -1,4 +1,5 @@
 /** Puts a text in where the member writes, also when something else has got the focus since. */
+import { onNewIntent } from '../../core/model/intent.ts'
 import { page } from '../../core/page.ts'
 import { composerMaxLength, pasteText } from './incoming-text.ts'
 import { composerInput, kvdQxMoveCaretToEnd } from './rich-input.ts'
@@ -10,6 +11,19 @@ export function composerSelection(): Range | null {
   return range && page.inp?.contains(range.commonAncestorContainer) ? range.cloneRange() : null
 }
 
+/** Where the member wrote last. */
+let lastPlace: Range | null = null
+
+export const rememberPlace = (): void => void (lastPlace = composerSelection() ?? lastPlace)
+
+/** WebKit has lost the place by the time the box loses the focus: what leads away from there comes earlier. */
+export function followPlace(box: HTMLElement): void {
+  box.addEventListener('blur', rememberPlace)
+  box.addEventListener('keydown', ({ key }) => key === 'Tab' && rememberPlace())
+  document.addEventListener('pointerdown', rememberPlace, true)
+  onNewIntent(() => void (lastPlace = null))
+}
+
 /** Answers whether the place still lies in the box. */
 export function selectInComposer(place: Range | null): boolean {
   if (!place || !page.inp?.contains(place.commonAncestorContainer)) return false
@@ -18,10 +32,14 @@ export function selectInComposer(place: Range | null): boolean {
   return true
 }
 
-/** Takes the place of what was selected; without a place it goes to the end. False when the box has no room for it. */
-export function kvdQxInsertComposerText(text: string, place: Range | null): boolean {
+/**
+ * Takes the place of what was selected; where nobody has written yet it goes to the end. False when the box has no room
+ * for it.
+ */
+export function kvdQxInsertComposerText(text: string): boolean {
   const box = composerInput()
   if (!box || box.readOnly) return false
+  const place = composerSelection() ?? lastPlace
   box.focus({ preventScroll: true })
   if (!selectInComposer(place)) kvdQxMoveCaretToEnd(box)
   const replaced = String(getSelection()).length

@@ -12,7 +12,7 @@ import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { api, apiForm } from '../../core/wire/transport.ts'
 import { isChatView } from '../../message-view/log/log-scroll.ts'
 import { kvdQxArchiveOwnerV741, kvdQxHistoryOwnerAllowedV1 } from '../../store/local-owner.ts'
-import { composerSelection, kvdQxInsertComposerText } from '../box/insert-text.ts'
+import { kvdQxInsertComposerText, rememberPlace } from '../box/insert-text.ts'
 import { takeOverSend } from '../sending/confirmed-sends.ts'
 import type { SendAnswer } from '../sending/send-answer.ts'
 
@@ -24,8 +24,6 @@ export interface StickerKeyboard {
 }
 
 export type StickerBridge = typeof bridge
-
-let stickerCaret: Range | null = null
 
 /** Only a page with a keyboard gets the bridge. */
 export function installStickers(): void {
@@ -58,14 +56,9 @@ const bridge = {
 
   remove: (id: string, scope: string) => api('chat_stickers', { action: 'delete', id, scope }),
 
-  rememberComposer(): void {
-    stickerCaret = composerSelection()
-  },
+  rememberComposer: rememberPlace,
 
-  insertEmoji(value: string): void {
-    kvdQxInsertComposerText(value, stickerCaret ?? composerSelection())
-    stickerCaret = null
-  },
+  insertEmoji: (value: string): void => void kvdQxInsertComposerText(value),
 
   /** No row before the answer, and no queue: a sticker that doesn't go is picked again. */
   async send(id: string, scope: string, conversation: number, nonce: string): Promise<SendAnswer> {
