@@ -90,6 +90,15 @@ test('a card moves within its length before anything is fetched, and begins ther
   await vi.waitFor(() => expect(card.time()).toBe('0:25 / 0:30'))
 })
 
+test('a recording that knows less of its length than the message does not make it shorter', async () => {
+  const card = voice({ file_url: recording(1), audio_duration: 4 })
+  await userEvent.click(card.play)
+  await vi.waitFor(() => expect(card.audio.currentTime).toBeGreaterThan(0))
+  expect(card.time()).toBe('0:00 / 0:04')
+  await vi.waitFor(() => expect(card.time()).toBe('0:04 / 0:04'))
+  expect(card.range.value).toBe('4')
+})
+
 test('one card plays at a time', async () => {
   const [one, two] = [voice(), voice()]
   await userEvent.click(one.play)

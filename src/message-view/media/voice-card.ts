@@ -17,6 +17,8 @@ interface VoiceCard {
   audio: HTMLAudioElement
   button: HTMLElement
   range: HTMLInputElement
+  /** The length that its message or its name tells, in seconds; 0 for none. */
+  toldLength: number
   /** Each start and each pause: a refusal that comes later is of no interest any more. */
   starts: Turns
   /** Asked to play and not heard yet. */
@@ -48,7 +50,9 @@ export function kvdQxInitVoiceCard(element: HTMLElement): HTMLElement {
   const range = element.querySelector<HTMLInputElement>('.kvdPelorixVoiceMsgSeek')
   if (!audio || !button || !range || cards.has(element)) return element
   const states = { isStarting: false, isDragged: false, seekTo: null, timer: 0 }
-  const card: VoiceCard = { element, audio, button, range, starts: turns(), ...states }
+  const { audioDuration, audioName } = element.dataset
+  const toldLength = kvdQxFinitePositiveNumber(audioDuration) || kvdQxVoiceDurationFromName(audioName)
+  const card: VoiceCard = { element, audio, button, range, toldLength, starts: turns(), ...states }
   cards.set(element, card)
   followAudio(card)
   followRange(card)
@@ -163,17 +167,17 @@ function seek(card: VoiceCard, seconds: number): void {
 
 const positionOf = ({ audio, seekTo }: VoiceCard): number => seekTo ?? kvdQxFinitePositiveNumber(audio.currentTime)
 
-/** What the recording says itself, else what its message or its name says. */
-function lengthOf({ element: { dataset }, audio }: VoiceCard): number {
-  const own = kvdQxFinitePositiveNumber(audio.duration)
-  if (own) dataset.audioDuration = String(own)
-  return kvdQxFinitePositiveNumber(dataset.audioDuration) || kvdQxVoiceDurationFromName(dataset.audioName)
+/** Never less than the message tells: Safari knows but a moment of what it has recorded itself. */
+function lengthOf({ element, audio, toldLength }: VoiceCard): number {
+  const length = Math.max(toldLength, kvdQxFinitePositiveNumber(audio.duration))
+  element.dataset.audioDuration = String(length)
+  return length
 }
 
 function repaint(card: VoiceCard): void {
   const { element, audio, button, range, isStarting } = card
   const length = lengthOf(card)
-  const position = positionOf(card)
+  const position = audio.ended ? length : positionOf(card)
   const plays = !audio.paused || isStarting
   const time = `${kvdQxFormatAudioTime(position)} / ${kvdQxFormatAudioTime(length)}`
   element.querySelector('.kvdPelorixVoiceMsgTime')!.textContent = time
