@@ -74,11 +74,21 @@ const stores = ({ body }: SentRequest) => {
   }
 }
 
+const storesAll = (request: SentRequest) =>
+  request.body.file
+    ? stores(request)
+    : { ok: true, message: message(++lastId, { ...request.body, conversation_id: 1, sender: 'Anna' }) }
+
+const write = (text: string) => {
+  composerInput()!.value = text
+  return sendMsg()
+}
+
 const file = (name: string, type = '', size = 3): File => new File(['x'.repeat(size)], name, { type })
 const ended = (request: IDBRequest) =>
   new Promise((done, fail) => Object.assign(request, { onsuccess: done, onerror: fail, onblocked: fail }))
 const film = (name = 'film.mp4') => file(name, 'application/octet-stream')
-const sent = () => site.asked('send').map(({ body }) => (body.file as File).name)
+const sent = () => site.asked('send').flatMap(({ body }) => (body.file as File | undefined)?.name ?? [])
 const queued = () => kvdQxOfflineQueueLoad().map((item) => item.file_name)
 const rows = () => [...page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')]
 
@@ -212,6 +222,18 @@ describe('a batch', () => {
     kvdQxScheduleOfflineFlush(0)
     await vi.waitFor(() => expect(queued()).toEqual([]))
     vi.useRealTimers()
+  })
+
+  test('goes after a text that was written before it and waits for the line', async () => {
+    site.answer('send', new Error('no network'))
+    await write('egy')
+    await vi.waitFor(() => expect(kvdQxOfflineQueueLoad()[0]!.err).toBeTruthy())
+    site.requests = []
+    site.answer('send', storesAll)
+    await kvdQxSendPickedMediaNow([film()])
+    kvdQxNetMark(true)
+    await vi.waitFor(() => expect(queued()).toEqual([]))
+    expect(site.asked('send').map(({ body }) => body.body)).toEqual(['egy', ''])
   })
 
   test('may hold a file twice', async () => {
@@ -447,6 +469,40 @@ describe('photos', () => {
     site.answer('send', stores)
     dispatchEvent(new Event('online'))
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+  })
+
+  test('go after the texts that were written before them, when the line is back', async () => {
+    site.answer('send', new Error('no network'))
+    await write('egy')
+    await write('kettő')
+    await kvdQxSendPickedMediaNow(photos.slice(0, 1))
+    await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(1))
+    site.requests = []
+    site.answer('send', async (request) => {
+      await new Promise((done) => setTimeout(done, 50))
+      return storesAll(request)
+    })
+    wakePhotoOutbox()
+    kvdQxNetMark(true)
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+    expect(site.asked('send').map(({ body }) => body.body)).toEqual(['egy', 'kettő', undefined])
+  })
+
+  test('do not wait for ever for a text that cannot go, nor for one of another conversation', async () => {
+    site.answer('send', (request) => (request.body.file ? stores(request) : { ok: false, err: 'db_busy' }))
+    await write('egy')
+    await kvdQxSendPickedMediaNow(photos.slice(0, 1))
+    await kvdQxSendPickedMediaNow(photos.slice(1, 2), null, 2)
+    await vi.waitFor(() => expect(sent()).toContain('2.png'))
+    expect(sent()).not.toContain('1.png')
+    await vi.waitFor(() => {
+      vi.setSystemTime(Date.now() + 60_000)
+      kvdQxScheduleOfflineFlush(0)
+      wakePhotoOutbox()
+      expect(sent()).toContain('1.png')
+    })
+    vi.useRealTimers()
+    expect(queued()).toHaveLength(1)
   })
 
   test.each(['this page', 'another tab'])(

@@ -123,8 +123,8 @@ function drop(job: Job): void {
 
 /** Sends what waits; of several tabs one at a time. */
 async function run(): Promise<void> {
-  clearTimeout(timer)
   if (isRunning) return
+  clearTimeout(timer)
   isRunning = true
   const sendAll = async () => {
     while (await sendNext());
@@ -137,8 +137,10 @@ async function run(): Promise<void> {
 /** Answers whether another photo may follow at once. */
 async function sendNext(): Promise<boolean> {
   const hooks = client?.hooks
-  const job = inOrder().find((waiting) => !waiting.error && hooks?.owns(waiting))
-  if (!hooks || !job || !hooks.canRun()) return false
+  const waiting = inOrder().filter((job) => !job.error && hooks?.owns(job))
+  if (!hooks || !waiting.length || !hooks.canRun()) return false
+  const job = waiting.find(hooks.mayGo)
+  if (!job) return tryLater()
   if (job.isKept && (await guardAsync(() => isTakenOut(job.id), false))) {
     hooks.remove(job)
     drop(job)
@@ -158,8 +160,7 @@ async function sendNext(): Promise<boolean> {
   } else if (!jobs.has(job.id)) {
     return true
   } else if (hooks.temporary(answer)) {
-    timer = window.setTimeout(run, Math.min(waitMs.longest, waitMs.first * 2 ** failures++))
-    return false
+    return tryLater()
   } else {
     job.error = hooks.error(answer)
     hooks.paint(job)
@@ -167,6 +168,11 @@ async function sendNext(): Promise<boolean> {
   }
   failures = 0
   return true
+}
+
+function tryLater(): false {
+  timer = window.setTimeout(run, Math.min(waitMs.longest, waitMs.first * 2 ** failures++))
+  return false
 }
 
 /** The server has this message, however it got there. */

@@ -62,6 +62,8 @@ export interface PhotoOutbox {
 export interface PhotoOutboxHooks {
   owns(job: PhotoOutboxJob): boolean
   canRun(): boolean
+  /** Nothing that was written before it has to go first. */
+  mayGo(job: PhotoOutboxJob): boolean
   paint(job: PhotoOutboxJob): void
   send(job: PhotoOutboxJob, file: File): Promise<SendAnswer>
   confirmed(job: PhotoOutboxJob): void

@@ -28,7 +28,8 @@ import { kvdQxHistoryOwnerAllowedV1 } from '../../store/local-owner.ts'
 import { kvdQxMarkNonGiftSendV1 } from '../box/composer-guards.ts'
 import { clearReply } from '../box/reply-bar.ts'
 import { updateMobileSendIcon } from '../box/send-button.ts'
-import { takeOverSend } from '../sending/confirmed-sends.ts'
+import { followSends, takeOverSend } from '../sending/confirmed-sends.ts'
+import { isTextAhead } from '../sending/queue-flush.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
 import { verdictOf } from '../sending/send-answer.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
@@ -40,6 +41,7 @@ let kvdPhotoOutbox: PhotoOutbox | undefined
 
 export function installPhotoOutbox(): void {
   onStatePublished(() => kvdPhotoQueue()?.wake())
+  followSends({ stored: () => wakePhotoOutbox() })
   paintWithQueue((conversation) => kvdPhotoQueue()?.paint(conversation))
   onNewIntent(() => void (pickedMedia.files = []))
 }
@@ -108,6 +110,7 @@ const mayAct = (): boolean => kvdQxStateCacheOwns(chat.state) && kvdQxHistoryOwn
 const hooks: PhotoOutboxHooks = {
   owns: (job) => mayAct() && same(job.sender, me()),
   canRun: () => mayAct() && kvdQxMayRecoverWhileHiddenV621() && navigator.onLine,
+  mayGo: (job) => !isTextAhead(job.cid, siteTime(job.at) / 1000),
   paint: (job) => guard(() => paintPhoto(job)),
   send(job, file) {
     const form = new FormData()

@@ -101,11 +101,12 @@ async function sendNext(tried: Set<string>): Promise<boolean> {
 export async function sendFilesNow(nonces: readonly string[]): Promise<void> {
   await aloneAmongTabs(async () => {
     for (const nonce of nonces) {
-      const files = inOrder(ownQueue()).filter(({ kind }) => kind === 'media')
+      const queue = inOrder(ownQueue())
+      const files = queue.filter(({ kind }) => kind === 'media')
       const item = files.find((queued) => nonceOf(queued) === nonce)
       const first = files.find((queued) => queued.conversation_id === item?.conversation_id)
-      // An earlier one is still there, and goes first.
-      if (item !== first) break
+      // What is left of before goes first.
+      if (item !== first || (item && isHeldBack(item, queue))) break
       const answer = item && (await answerTo(item, sendFileItem))
       if (answer) guard(() => settle(item, answer))
       if (answer && verdictOf(answer) === 'offline') break
@@ -151,6 +152,8 @@ async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
 const troubles = new Map<string, number>()
 const troublesThatHoldBack = 5
 
+const isStuck = (item: OfflineQueueItem): boolean => (troubles.get(nonceOf(item)) ?? 0) > troublesThatHoldBack
+
 /** Answers whether it still holds back others. */
 function noteTrouble(nonce: string): boolean {
   const times = (troubles.get(nonce) ?? 0) + 1
@@ -175,9 +178,22 @@ function isHeldBack(item: OfflineQueueItem, queue: readonly OfflineQueueItem[]):
     if (earlier.err === noRoom) return item.kind === 'media'
     // A line that breaks is no reason to let texts change places. It may never last for a film.
     if (earlier.kind === 'text' && kvdQxIsOfflineApiError(earlier)) return true
-    return (troubles.get(nonceOf(earlier)) ?? 0) <= troublesThatHoldBack
+    return !isStuck(earlier)
   })
 }
+
+/** Texts that are written quickly stand a second apart, whatever the clock says. */
+const quickTextsSeconds = 2
+
+/** Whether a text that was written there before that second still has to go. One that is stuck holds nobody up. */
+export const isTextAhead = (conversation: number, written: number): boolean =>
+  ownQueue().some(
+    (item) =>
+      item.kind === 'text' &&
+      item.conversation_id === conversation &&
+      item.created_at < written + quickTextsSeconds &&
+      !isStuck(item),
+  )
 
 /** The oldest item that may go now. */
 function nextDue(
