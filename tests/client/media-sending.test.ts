@@ -582,12 +582,15 @@ describe('photos', () => {
     expect(await prepareImageFile(smaller!)).toBeUndefined()
     expect(await prepareImageFile(await photo(1080, 6000))).toBeUndefined()
 
-    // Where the browser can read what iPhones make, everybody gets a picture that they can see.
+    // Where the browser can read what others don't show, everybody gets a picture that they can see.
     const { createImageBitmap: read } = window
     vi.stubGlobal('createImageBitmap', async () => read(await photo(400, 300)))
     const foreign = new File(['ftypheic'], 'IMG_1.HEIC', { type: 'image/heic' })
     const seen = await prepareImageFile(foreign)
     expect([seen!.name, seen!.type, await read(seen!)]).toMatchObject(['IMG_1.jpg', 'image/jpeg', { width: 400 }])
+    const avif = (kind: string) => new File([`....ftyp${kind}`], 'kép.avif', { type: 'image/avif' })
+    expect(await prepareImageFile(avif('avif'))).toMatchObject({ name: 'kép.jpg', type: 'image/jpeg' })
+    expect(await prepareImageFile(avif('avis'))).toBeUndefined()
     vi.unstubAllGlobals()
     expect(await prepareImageFile(foreign)).toBeUndefined()
   })

@@ -173,6 +173,7 @@ test.each([
   [{ file_name: 'rajz.svg', file_mime: 'image/svg+xml' }, '.is-download'],
   [{ file_name: 'kép.png', file_mime: 'application/x-large-picture' }, '.is-download'],
   [{ file_name: 'IMG_1.HEIC', file_mime: 'image/heic' }, '.is-download'],
+  [{ file_name: 'kép.avif', file_mime: 'image/avif' }, '.is-download'],
   [{ file_name: 'film.MOV' }, '.kvdPelorixVideoLinkOnly[data-video-url]'],
   [{ file_name: 'hang.bin', file_mime: 'audio/mpeg' }, '.kvdPelorixVoiceMsg'],
   [

@@ -120,69 +120,13 @@ test('photos that were there before lose their notes, too', async () => {
   await until(() => !readFileSync(path, 'latin1').includes('otthon'))
 })
 
-const size = (width: number, height = width) => box('ispe', '\0\0\0\0', long(width), long(height))
-const photo = (side: number) => box('ftyp', 'avif\0\0\0\0') + box('meta', '\0\0\0\0', size(side))
-
-/** The beginnings of pictures of this size, by their ending. */
-function pictures(side: number): [ending: string, head: Buffer][] {
-  const number = (bytes: number, value: number, big = true) => {
-    const written = Buffer.alloc(bytes)
-    if (big) written.writeUIntBE(value, 0, bytes)
-    else written.writeUIntLE(value, 0, bytes)
-    return written
-  }
-  const twice = (bytes: number, value = side, big = true) => Buffer.concat([1, 2].map(() => number(bytes, value, big)))
-  const heads: Record<string, (string | Buffer)[]> = {
-    png: ['\x89PNG\r\n\x1a\n\0\0\0\rIHDR', twice(4)],
-    // A note of the camera, and a byte that belongs to nothing.
-    jpg: ['\xff\xd8\xff\xe1\0\x08Exif\0\0x\xff\xff\xc2\0\x11\x08', twice(2)],
-    // Its screen is small, its first frame is not.
-    gif: ['GIF89a', twice(2, 1, false), '\x80\0\0......!\xfe\x02hi\0,\0\0\0\0', twice(2, side, false), '\0'],
-    webp: ['RIFF....WEBPVP8X........', twice(3, side - 1, false)],
-    bmp: ['BM....\0\0\0\0....\x28\0\0\0', twice(4, side, false)],
-    avif: [photo(side)],
-  }
-  return Object.entries(heads).map(([ending, parts]) => [
-    ending,
-    Buffer.concat([...parts, '.'.repeat(20)].map((part) => (typeof part === 'string' ? bytes(part) : part))),
-  ])
-}
-
-test('a picture that would fill the memory of its readers is a file', async () => {
-  for (const [side, mime] of [
-    [6000, /^image/],
-    [16_000, /^application/],
-  ] as const) {
-    for (const [ending, head] of pictures(side)) {
-      const { message } = await upload(head, `kép.${ending}`)
-      expect(message, `${ending} ${side}`).toMatchObject({ file_mime: expect.stringMatching(mime) })
-    }
-  }
-})
-
-const hidden: [how: string, content: string][] = [
-  ['behind another list', photo(10) + box('free', '.'.repeat(70_000)) + photo(16_000)],
-  ['in an endless list', box('ftyp', 'avif\0\0\0\0') + box('meta', size(10), '.'.repeat(70_000), size(16_000))],
-  ['as a film', photo(10) + box('moov', box('tkhd', '\0'.repeat(76), '\x3e\x80\0\0'.repeat(2)))],
-  ['as two edges', 'GIF89a\x80\x3e\x01\0\0\0\0,\0\0\0\0\x01\0\x80\x3e\0'],
-  ['behind what only some phones read', `\x89PNG\r\n\x1a\n${chunk('CgBI', '....')}${chunk('IHDR', long(16_000))}`],
-]
-
-test.each(hidden)('it cannot hide its size %s', async (_, content) => {
-  const { message } = await upload(bytes(`${content}${'.'.repeat(40)}`), 'kép')
-  expect(message.file_mime).toBe('application/x-large-picture')
-})
-
 test('a message tells the ratio of its picture as it is shown, so that nothing moves when it has loaded', async () => {
   const frame = '\xff\xc0\0\x11\x08\x01\x2c\x01\x90'
   const onItsSide = part('\xe1', `Exif\0\0${notes}`)
-  const boxed = (...more: string[]) => box('ftyp', 'avif\0\0\0\0') + box('meta', '\0\0\0\0', size(400, 300), ...more)
   for (const [content, ratio] of [
     [`\xff\xd8${frame}`, 1.333],
     [`\xff\xd8${onItsSide}${frame}`, 0.75],
     ['\xff\xd8\xff\xd9', undefined],
-    [boxed(), 1.333],
-    [boxed(box('irot', '\x03')), 0.75],
   ] as const) {
     const { message } = await upload(bytes(`${content}${'.'.repeat(40)}`), 'kép.jpg')
     expect(message.file_ratio).toBe(ratio)

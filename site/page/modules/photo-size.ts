@@ -9,8 +9,8 @@ const longestSide = 2048
 const leastWidth = 1080
 const quality = 0.85
 
-/** What iPhones make can be seen only there. */
-export const isForeign = ({ type, name }: File): boolean => /hei[cf]$/i.test(type || name)
+/** What iPhones make can be seen only there, and AVIF is a mere file to those who get it. */
+export const isForeign = ({ type, name }: File): boolean => /(hei[cf]|avif)$/i.test(type || name)
 
 /** Only what cameras make: drawings and screenshots would lose their sharp edges, moving pictures their movement. */
 export async function prepareImageFile(file: File): Promise<File | undefined> {
@@ -20,6 +20,8 @@ export async function prepareImageFile(file: File): Promise<File | undefined> {
   const picture = await createImageBitmap(file).catch(() => undefined)
   if (!picture) return undefined
   try {
+    // A moving one would stand still.
+    if (mustChange && (await file.slice(8, 12).text()) === 'avis') return undefined
     const { width, height } = picture
     const fitting = Math.max(longestSide / Math.max(width, height), leastWidth / Math.min(width, height))
     if (fitting >= 1 && !mustChange) return undefined
@@ -29,10 +31,13 @@ export async function prepareImageFile(file: File): Promise<File | undefined> {
     canvas.height = Math.round(height * scale)
     const drawing = canvas.getContext('2d')!
     drawing.imageSmoothingQuality = 'high'
+    // What can be seen through would become black.
+    drawing.fillStyle = 'white'
+    drawing.fillRect(0, 0, canvas.width, canvas.height)
     drawing.drawImage(picture, 0, 0, canvas.width, canvas.height)
     const smaller = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', quality))
     if (!smaller || (smaller.size >= file.size && !mustChange)) return undefined
-    return new File([smaller], file.name.replace(/\.hei[cf]$/i, '.jpg'), { type: smaller.type })
+    return new File([smaller], file.name.replace(/\.(hei[cf]|avif)$/i, '.jpg'), { type: smaller.type })
   } finally {
     picture.close()
   }

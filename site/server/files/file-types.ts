@@ -4,7 +4,7 @@
  */
 import { closeSync, openSync, readSync } from 'node:fs'
 import type { Upload } from '../ground/subject.ts'
-import { isTooLargeFile } from './picture-size.ts'
+import { isDearFile } from './dear-pictures.ts'
 
 export interface FileType {
   extension: string
@@ -18,8 +18,8 @@ const png = type('png', 'image/png')
 const gif = type('gif', 'image/gif')
 const webp = type('webp', 'image/webp')
 
-/** Pictures that would take too much of a reader's memory: to clients they are files like any other. */
-const hugePicture = 'application/x-large-picture'
+/** Pictures that would take too much of a reader's memory or time: to clients they are files like any other. */
+export const dearPicture = 'application/x-large-picture'
 
 /** Pictures that every browser shows and that cannot hold a script. */
 export const plainPictures = [jpg, png, gif, webp]
@@ -108,8 +108,8 @@ export function fileTypeOf(file: Pick<Upload, 'path' | 'name' | 'mime'>, isVoice
   if (found && /^(video|audio)\//.test(found.mime)) {
     return isVoice || file.mime.startsWith('audio/') ? asSound(found) : asFilm(found, file.mime)
   }
-  if (found?.mime.startsWith('image/') && isTooLargeFile(found.extension, file.path)) {
-    return type(found.extension, hugePicture)
+  if (found?.mime.startsWith('image/') && isDearFile(found.extension, file.path)) {
+    return type(found.extension, dearPicture)
   }
   if (!found && !isText(head)) return null
   const alike = namedTypes[found?.extension ?? 'txt'] ?? {}

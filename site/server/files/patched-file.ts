@@ -46,6 +46,16 @@ const reader =
     return bytes.subarray(0, readSync(descriptor, bytes, 0, bytes.length, at))
   }
 
+/** For many small looks that go on through a file: it is asked for a large piece now and then. */
+export function inPieces(read: Read): Read {
+  let piece: Buffer = Buffer.alloc(0)
+  let from = 0
+  return (at, length) => {
+    if (at < from || at + length > from + piece.length) [piece, from] = [read(at, longestPiece), at]
+    return piece.subarray(at - from, at - from + length)
+  }
+}
+
 export function patchFile(path: string, change: (file: PatchedFile) => void): void {
   const descriptor = openSync(path, 'r+')
   const { size } = fstatSync(descriptor)

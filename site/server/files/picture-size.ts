@@ -1,13 +1,6 @@
-/**
- * How large a picture is, as its first bytes tell: a file of a few kilobytes may unfold to gigabytes in the memory of
- * whoever looks at it, and who waits for one has its place kept free. Nothing is decoded here.
- */
-import { boxesIn } from './boxes.ts'
-import { longestPiece, readFrom, type Read } from './patched-file.ts'
+/** How large a picture is, as its first bytes tell: who waits for one has its place kept free. Nothing is decoded here. */
+import { readFrom, type Read } from './patched-file.ts'
 import { orientationIn } from './tiff-notes.ts'
-
-/** A little more than phones make whose cameras are sold with 50 megapixels. */
-const mostPixels = 52_000_000
 
 /** Real pictures name their size after a few steps, one with a long story of its making after some hundred. */
 const mostSteps = 10_000
@@ -22,18 +15,7 @@ const none: Size = { width: 0, height: 0 }
 /** Of one that hides it. */
 const endless: Size = { width: Infinity, height: Infinity }
 
-const pixels = ({ width, height }: Size): number => width * height
-const turned = ({ width, height }: Size): Size => ({ width: height, height: width })
-const larger = (one: Size, other: Size): Size => (pixels(other) > pixels(one) ? other : one)
-
-/** `extension`: what kind of picture it is. */
-export const isTooLarge = (extension: string, bytes: Buffer): boolean =>
-  pixels(sizeOf(extension, (at, length) => bytes.subarray(at, at + length))) > mostPixels
-
-export const isTooLargeFile = (extension: string, path: string): boolean =>
-  pixels(sizeOfFile(extension, path)) > mostPixels
-
-/** Width by height as it is shown, 0 for unknown. */
+/** `extension`: what kind of picture it is. Width by height as it is shown, 0 for unknown. */
 export function pictureRatio(extension: string, path: string): number {
   const { width, height } = sizeOfFile(extension, path)
   const ratio = Math.round((1000 * width) / height) / 1000
@@ -43,7 +25,7 @@ export function pictureRatio(extension: string, path: string): number {
 /** As it is shown; 0 by 0 for what shows nothing, endless for what hides its size. */
 export const sizeOfFile = (extension: string, path: string): Size => readFrom(path, (read) => sizeOf(extension, read))
 
-function sizeOf(extension: string, read: Read): Size {
+export function sizeOf(extension: string, read: Read): Size {
   const head = read(0, 32)
   return (head.length === 32 && sizes[extension]?.(head, read)) || none
 }
@@ -67,8 +49,6 @@ const sizes: Record<string, (head: Buffer, read: Read) => Size> = {
   },
   jpg: (_, read) => jpegSize(read),
   gif: gifSize,
-  avif: (_, read) => boxedSize(read),
-  heic: (_, read) => boxedSize(read),
 }
 
 function jpegSize(read: Read): Size {
@@ -83,7 +63,7 @@ function jpegSize(read: Read): Size {
     else if (kind === 1 || (kind >= 0xd0 && kind <= 0xd8)) at += 2
     else if (kind >= 0xc0 && kind <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(kind)) {
       const size = { width: part.readUInt16BE(7), height: part.readUInt16BE(5) }
-      return isOnItsSide ? turned(size) : size
+      return isOnItsSide ? { width: size.height, height: size.width } : size
     } else {
       const length = part.readUInt16BE(2)
       // The first notes of the camera count.
@@ -123,37 +103,3 @@ function gifSize(head: Buffer, read: Read): Size {
   }
   return endless
 }
-
-/** At the top there are a handful. */
-const mostBoxes = 50
-
-/** Of the picture, its tiles and its preview, or of a moving one: the largest is its own. */
-function boxedSize(read: Read): Size {
-  let most = none
-  let isTurned = false
-  let boxes = 0
-  let lists = 0
-  for (const { kind, from, to } of boxesIn(read, 0, Infinity)) {
-    if (++boxes > mostBoxes) return endless
-    if (kind !== 'meta' && kind !== 'moov') continue
-    // There is one of each.
-    if (++lists > 2 || to - from > longestPiece) return endless
-    const notes = read(from, to - from)
-    for (const at of placesIn(notes, 'ispe')) most = larger(most, sizeAt(notes, at + 8))
-    // Of these, each number has a fraction behind it.
-    for (const at of placesIn(notes, 'tkhd'))
-      most = larger(most, sizeAt(notes, at + (notes[at + 4] ? 92 : 80), 2 ** 16))
-    // By how many quarters it is turned.
-    isTurned ||= placesIn(notes, 'irot').some((at) => notes[at + 4]! % 2 === 1)
-  }
-  return isTurned ? turned(most) : most
-}
-
-function placesIn(notes: Buffer, kind: string): number[] {
-  const places: number[] = []
-  for (let at = notes.indexOf(kind); at >= 0; at = notes.indexOf(kind, at + 4)) places.push(at)
-  return places
-}
-
-const sizeAt = (notes: Buffer, at: number, unit = 1): Size =>
-  at + 8 > notes.length ? none : { width: notes.readUInt32BE(at) / unit, height: notes.readUInt32BE(at + 4) / unit }

@@ -8,9 +8,9 @@ import { basename, join } from 'node:path'
 import { unescape } from 'node:querystring'
 import { youtubeFilm } from '../../../src/core/model/youtube.ts'
 import { oneLine } from '../conversations/message-text.ts'
+import { isDear } from '../files/dear-pictures.ts'
 import { hasRoomForFiles, mayTakeRoom } from '../files/disk-room.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
-import { isTooLarge } from '../files/picture-size.ts'
 import { fewAtOnce } from '../ground/few-at-once.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
@@ -99,7 +99,7 @@ async function keptPicture(site: Site, memberId: number, address: string, signal
 /** Answers its address; '' for what is no picture that browsers show. The same picture is kept once. */
 async function keepPicture({ settings }: Site, memberId: number, { bytes, isWhole }: ForeignFile): Promise<string> {
   const type = typeByBytes(bytes)
-  if (!isWhole || !type || !plainPictures.includes(type) || isTooLarge(type.extension, bytes)) return ''
+  if (!isWhole || !type || !plainPictures.includes(type) || isDear(type.extension, bytes)) return ''
   if (!mayTakeRoom(memberId, bytes.length) || !(await hasRoomForFiles(settings.previewFolder))) return ''
   const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 40)}.${type.extension}`
   const written = join(settings.temporaryFolder, randomUUID())

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { kvdQxNormalizeBubbleColorKey } from '../../../src/appearance/colour-keys.ts'
 import { goOnRemoving, isCoreMember, removeMember } from '../accounts/member-removal.ts'
 import { oneLine } from '../conversations/message-text.ts'
-import { fileTypeOf } from '../files/file-types.ts'
+import { dearPicture, fileTypeOf } from '../files/file-types.ts'
 import { sizeOfFile } from '../files/picture-size.ts'
 import { flag, has, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -85,10 +85,11 @@ function keepPicture({ db, hub, settings }: Site, { caller, files }: Request): A
   if (!file) throw new Refusal('bad_request')
   if (file.size > largestPictureBytes)
     throw new Refusal('file_too_big', { detail: 'A kép túl nagy. Válassz kisebbet.' })
+  const type = fileTypeOf(file)
   const { width, height } = sizeOfFile('jpg', file.path)
-  if (fileTypeOf(file)?.extension !== 'jpg' || !width || !height)
+  if (type?.extension !== 'jpg' || !width || !height)
     throw new Refusal('bad_type', { detail: 'Ebből a képből nem lehet profilkép. Válassz másikat.' })
-  if (Math.max(width, height) > longestPictureSide) {
+  if (type.mime === dearPicture || Math.max(width, height) > longestPictureSide) {
     throw new Refusal('file_too_big', { detail: 'A kép túl nagy. Válassz kisebbet.' })
   }
   // Every device loads the picture, too.

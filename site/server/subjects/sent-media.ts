@@ -37,7 +37,7 @@ export const sentMedia: Subject = {
 function sentImages(site: Site, place: Place, limit: number): Answer[] {
   const messages = site.db.all(
     `SELECT * FROM messages m WHERE conversation_id = ? AND id > ? AND file <> '' AND file_mime LIKE 'image/%'
-       AND file_mime NOT IN ('image/svg+xml', 'image/heic', 'image/tiff')
+       AND file_mime NOT IN ('image/svg+xml', 'image/avif', 'image/heic', 'image/tiff')
        AND ${stillThere} ORDER BY id DESC LIMIT ?`,
     ...valuesOf(place, limit),
   )

@@ -5,7 +5,8 @@
 import { randomBytes } from 'node:crypto'
 import { renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileTypeOf, type FileType } from '../files/file-types.ts'
+import { isPictureType } from '../../../src/core/model/message-kinds.ts'
+import { dearPicture, fileTypeOf, type FileType } from '../files/file-types.ts'
 import { discardUploads, keepStill } from '../files/member-files.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Database, Row } from '../ground/database.ts'
@@ -133,7 +134,7 @@ function create(site: Site, { caller, fields, files }: Request): Answer {
   // A photo with music arrives as a film: only the content tells.
   const type = fileTypeOf({ path: upload.path, name: '', mime: '' })
   const kind = type && kindOf(type)
-  if (!type || !kind) throw new Refusal('bad_type')
+  if (!type || !kind) throw new Refusal(type?.mime === dearPicture ? 'server_upload_limit' : 'bad_type')
   const overlays = overlaysIn(fields)
   const file = `story_${randomBytes(16).toString('hex')}.${type.extension}`
   const poster = files.find(({ field }) => field === 'poster')
@@ -181,9 +182,9 @@ function storeAgain(site: Site, draft: Required<Omit<StoryDraft, 'audience' | 'c
   return before.id
 }
 
-/** '' for what is no story, and for pictures that only some browsers show. */
+/** '' for what is no story, and for pictures that pages don't show. */
 const kindOf = ({ mime }: FileType): 'image' | 'video' | '' =>
-  mime.startsWith('video/') ? 'video' : /^image\/(?!heic|tiff)/.test(mime) ? 'image' : ''
+  mime.startsWith('video/') ? 'video' : isPictureType(mime) ? 'image' : ''
 
 const mostOverlays = 16
 

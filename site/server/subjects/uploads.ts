@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isPictureType } from '../../../src/core/model/message-kinds.ts'
 import { stillThere } from '../conversations/message-access.ts'
 import { stillAddress, uploadAddress } from '../conversations/message-records.ts'
 import { oneLine } from '../conversations/message-text.ts'
@@ -35,6 +36,9 @@ export const uploads: Subject = {
   files: {
     [uploadAddress](site, request, name) {
       const message = messageWithFile(site, request, name)
+      // Pages show a link to a picture of this site as that picture, which must not bring back what is a mere file.
+      const isToBeShown = request.header('Sec-Fetch-Dest') === 'image'
+      if (isToBeShown && !isPictureType(message.file_mime)) throw new Refusal('forbidden')
       return new StoredFile(site.settings.uploadFolder, name, {
         ...(playsInPage(message) ? { 'Content-Type': message.file_mime } : asDownload(message, message.file_name)),
         ...neverChanges,

@@ -18,11 +18,12 @@ const audioEnding = /\.(mp3|wav|ogg|m4a|aac|flac)$/
 const voiceName = /hang[uü]zenet|voice|audio[ _-]?message/
 
 /**
- * What pages show as a picture. A vector picture is a file: a few lines of one can keep a browser drawing for hours.
- * What iPhones and scanners make is one, too, since most browsers can't show it.
+ * What pages show as a picture. A vector picture is a file: a few lines of one can keep a browser drawing for hours, and
+ * so can a few kilobytes of AVIF, which may name the same large picture a thousand times. What iPhones and scanners make
+ * is one, too, since most browsers can't show it.
  */
 export const isPictureType = (mime: string | null | undefined): boolean =>
-  /^\s*image\/(?!svg|hei[cf]|tiff)/i.test(mime ?? '')
+  /^\s*image\/(?!svg|avif|hei[cf]|tiff)/i.test(mime ?? '')
 
 export function kvdQxIsVideoMessage(message: Maybe): boolean {
   if (!message?.file_url) return false

@@ -1,0 +1,136 @@
+/**
+ * Pictures that are cheap to send and dear to show: each once held the pages of all who came upon it, for seconds or for
+ * as long as it was on the screen. To members they are files; ordinary pictures that look alike stay pictures.
+ */
+import { beforeAll, expect, test } from 'vitest'
+import { anna, bence, shareSite, type Answer } from './server.ts'
+
+shareSite()
+
+/** Of Anna and Bence. */
+let conversation_id: number
+
+beforeAll(async () => {
+  conversation_id = (await anna.api('create_private', { target: 'Bence' })).conversation_id
+})
+
+const formOf = (fields: Answer): FormData => {
+  const form = new FormData()
+  for (const [key, value] of Object.entries(fields)) form.set(key, value)
+  return form
+}
+const fileOf = (content: string) => new File([new Uint8Array(Buffer.from(content, 'latin1'))], 'kép')
+
+async function send(content: string): Promise<Answer> {
+  const { message } = await anna.api('send', formOf({ conversation_id, file: fileOf(content) }))
+  return message
+}
+
+const number = (bytes: number, value: number) => {
+  const written = Buffer.alloc(bytes)
+  written.writeUIntBE(value, 0, bytes)
+  return written.toString('latin1')
+}
+const little = (bytes: number, value: number) => [...number(bytes, value)].reverse().join('')
+
+/** `body`: what lies between the beginning of the picture and its end. */
+const jpeg = (body: string, side = 64) =>
+  `\xff\xd8\xff\xc2\0\x0b\x08${number(2, side)}${number(2, side)}\x01\x01\x11\0${body}\xff\xd9`
+const pass = '\xff\xda\0\x08\x01\x01\0\x01\x3f\0data'
+const comment = (text: string) => `\xff\xfe${number(2, 2 + text.length)}${text}`
+
+const chunk = (kind: string, data = '') => `${number(4, data.length)}${kind}${data}....`
+const png = (body: string, side = 64) =>
+  `\x89PNG\r\n\x1a\n${chunk('IHDR', `${number(4, side)}${number(4, side)}.....`)}${body}${chunk('IEND')}`
+const pngFrame = chunk('fcTL', '.'.repeat(26)) + chunk('fdAT', 'data')
+
+const gif = (body: string, side = 64) => `GIF89a${little(2, side).repeat(2)}\x80\0\0......${body};`
+const gifFrame = (side = 64) => `!\xf9\x04....\0,\0\0\0\0${little(2, side).repeat(2)}\0\x02\x02\x44\x01\0`
+const note = '!\xfe\x01x\0'
+
+const part = (kind: string, data: string) => kind + little(4, data.length) + data
+const webp = (body: string, side = 64) => {
+  const parts = part('VP8X', `\x02...${little(3, side - 1).repeat(2)}`) + body
+  return `RIFF${little(4, 4 + parts.length)}WEBP${parts}`
+}
+const webpFrame = part('ANMF', '.'.repeat(20))
+
+const bmp = (side: number) => `BM....\0\0\0\0....\x28\0\0\0${little(4, side).repeat(2)}`
+
+const dear: [what: string, content: string][] = [
+  ['a photo in many passes', jpeg(pass.repeat(51))],
+  ['passes behind an end that is none', jpeg(comment('\xff\xd9') + pass.repeat(51))],
+  ['passes behind a mark that decoders pass over', jpeg(`${pass}\xff\x02\xff\xff${pass.repeat(50)}`)],
+  ['a photo of nothing but comments', jpeg(comment('').repeat(3000))],
+  ['a GIF of many frames', gif(gifFrame().repeat(3001))],
+  ['a GIF of notes', gif(gifFrame() + note.repeat(60_000))],
+  ['a PNG of many frames', png(chunk('acTL', '........') + chunk('IDAT') + pngFrame.repeat(3001))],
+  ['a PNG of notes', png(chunk('noTe').repeat(60_000) + chunk('IDAT'))],
+  ['a WebP of many frames', webp(webpFrame.repeat(3001))],
+  ['a WebP of notes', webp(part('NOTE', '').repeat(60_000))],
+  ['a large GIF that moves', gif(gifFrame(3000).repeat(2), 3000)],
+  ['a large PNG that moves', png(chunk('acTL', '........') + pngFrame.repeat(2), 3000)],
+  ['a large WebP that moves', webp(webpFrame.repeat(2), 3000)],
+  ['a huge photo', jpeg(pass.repeat(2), 16_000)],
+  [
+    'a huge photo behind a note and a byte of nothing',
+    jpeg(pass, 16_000).replace('\xff\xc2', '\xff\xe1\0\x08Exif\0\0x\xff\xff\xc2'),
+  ],
+  ['a huge PNG', png(chunk('IDAT'), 16_000)],
+  ['a PNG that only some phones read', png('').replace('\0\0\0\rIHDR', `${chunk('CgBI', '....')}\0\0\0\rIHDR`)],
+  ['a huge GIF', gif(gifFrame(16_000), 1)],
+  ['a GIF as huge as two edges', 'GIF89a\x80\x3e\x01\0\0\0\0,\0\0\0\0\x01\0\x80\x3e\0..........'],
+  ['a huge WebP', webp(part('VP8L', 'data'), 16_000)],
+  ['a huge BMP', `${bmp(16_000)}..........`],
+]
+
+test.each(dear)('%s is a file', async (_, content) => {
+  expect(await send(content)).toMatchObject({ file_mime: 'application/x-large-picture' })
+})
+
+const ordinary: [what: string, content: string][] = [
+  ['a photo that grows clearer', jpeg(pass.repeat(20), 6000)],
+  ['a photo with others behind it', jpeg(pass) + jpeg(pass.repeat(20)).repeat(5)],
+  ['a photo whose profile looks like passes', jpeg(comment('\xff\xda'.repeat(100)) + pass)],
+  ['a photo that can be read from many places', jpeg(`${pass}${'\xff\xd0data\xff\xd1data'.repeat(3000)}`)],
+  ['a sticker of the keyboard', gif(note + gifFrame(512).repeat(500), 512)],
+  ['a film without sound', gif(gifFrame(1920).repeat(50), 1920)],
+  ['a large GIF that stands still', gif(gifFrame(6000), 6000)],
+  [
+    'a moving PNG with something behind it',
+    png(chunk('acTL', '........') + pngFrame.repeat(99)) + '\0'.repeat(900_000),
+  ],
+  ['a screenshot in many pieces', png(chunk('IDAT', 'data').repeat(60_000), 6000)],
+  ['a moving WebP', webp(webpFrame.repeat(500), 512)],
+  ['a BMP', `${bmp(6000)}..........`],
+]
+
+test.each(ordinary)('%s is a picture', async (_, content) => {
+  expect(await send(content)).toMatchObject({ file_mime: expect.stringMatching(/^image/) })
+})
+
+test('no other way leads a picture that is dear to show to where pages show it by themselves', async () => {
+  const photo = fileOf(jpeg(pass.repeat(51)))
+  const { stories_csrf } = await anna.api('state')
+  const tell = async (file: File) => {
+    const headers = { 'X-Chat-Story-CSRF': stories_csrf }
+    return (await anna.fetch('/chat/?api=story_create', { method: 'POST', body: formOf({ file }), headers })).json()
+  }
+  const avif = '....ftypavif....'
+  expect(await tell(photo)).toEqual({ ok: false, err: 'server_upload_limit' })
+  expect(await tell(fileOf(avif))).toEqual({ ok: false, err: 'bad_type' })
+  expect(await anna.api('upload_avatar', formOf({ avatar: photo }))).toMatchObject({ ok: false, err: 'file_too_big' })
+  const sticker = fileOf(png(chunk('acTL', '........') + pngFrame.repeat(3001)))
+  const kept = await anna.api('chat_stickers', formOf({ action: 'save', scope: 'Anna', file: sticker }))
+  expect(kept).toEqual({ ok: false, err: 'bad_type' })
+  const film = await anna.api('send', formOf({ conversation_id, file: fileOf('\x1aE\xdf\xa3 webm'), still: photo }))
+  const still = `${film.message.file_url.replace('uploads', 'video_thumbs')}.jpg`
+  expect((await bence.fetch(still)).status).toBe(404)
+
+  // Its address, sent as a link, is shown as a picture.
+  for (const content of [jpeg(pass.repeat(51)), avif]) {
+    const { file_url } = await send(content)
+    expect((await bence.fetch(file_url, { headers: { 'Sec-Fetch-Dest': 'image' } })).status).toBe(403)
+    expect((await bence.fetch(file_url)).status).toBe(200)
+  }
+})
