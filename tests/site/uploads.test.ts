@@ -106,18 +106,25 @@ test.each(photos)('%s does not tell where it was taken', async (name, content, k
   expect(kept.includes(turned)).toBe(keepsTurn)
 })
 
-test('photos that were there before lose their notes, too', async () => {
+test('photos that were there before lose their notes, too, and are shown no more when they are dear to show', async () => {
   const [, content] = photos[0]!
   const { message } = await upload(bytes(content), 'régi.jpg')
   const file = message.file_url.split('/').at(-1)
   const path = join(site.dataFolder, 'uploads', file)
+  const face = 'a.jpg'
+  const dear = bytes(`\xff\xd8${'\xff\xda\0\x02'.repeat(100)}${content}`)
   await site.restart(() => {
-    writeFileSync(path, bytes(content))
+    writeFileSync(path, dear)
+    writeFileSync(join(site.dataFolder, 'avatars', face), dear)
     const db = new Libsql(join(site.dataFolder, 'chat.db'))
-    db.prepare('INSERT INTO files_with_notes VALUES (?)').run(file)
+    db.prepare(`UPDATE members SET avatar = ? WHERE name = 'Anna'`).run(face)
+    db.prepare('INSERT INTO files_with_notes VALUES (?), (?)').run(file, face)
     db.close()
   })
   await until(() => !readFileSync(path, 'latin1').includes('otthon'))
+  await until(async () => !(await bence.api('state')).profiles.Anna.avatar)
+  const { messages } = await bence.api('messages', { conversation_id: cid })
+  expect(messages.find(({ id }: Answer) => id === message.id).file_mime).toBe('application/x-large-picture')
 })
 
 test('a message tells the ratio of its picture as it is shown, so that nothing moves when it has loaded', async () => {

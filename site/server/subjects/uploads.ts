@@ -3,11 +3,12 @@ import { existsSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isPictureType } from '../../../src/core/model/message-kinds.ts'
+import { contentChanged, memberIdsOf } from '../conversations/conversation-access.ts'
 import { stillThere } from '../conversations/message-access.ts'
 import { stillAddress, uploadAddress } from '../conversations/message-records.ts'
 import { oneLine } from '../conversations/message-text.ts'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
-import { honestName } from '../files/file-types.ts'
+import { dearPicture, fileTypeOf, honestName } from '../files/file-types.ts'
 import type { Row } from '../ground/database.ts'
 import { text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -20,6 +21,9 @@ export const uploads: Subject = {
     // What members had stored before new files were freed of their cameras' notes.
     'CREATE TABLE files_with_notes (file TEXT PRIMARY KEY) WITHOUT ROWID',
     `INSERT INTO files_with_notes SELECT DISTINCT file FROM messages WHERE file <> ''`,
+    // The pictures and faces that were stored before anybody asked how dear they are to show.
+    `INSERT OR IGNORE INTO files_with_notes SELECT file FROM messages WHERE file <> '' AND file_mime LIKE 'image/%'
+     UNION SELECT avatar FROM members WHERE avatar <> ''`,
   ],
 
   reads: {
@@ -52,7 +56,7 @@ export const uploads: Subject = {
   },
 
   start(site) {
-    forgetOldNotes(site).catch((failure) => reportFailure('camera notes', failure))
+    lookAgain(site).catch((failure) => reportFailure('stored files', failure))
   },
 }
 
@@ -60,17 +64,38 @@ export const uploads: Subject = {
 const betweenFilesMs = 100
 const filesAtOnce = 50
 
-async function forgetOldNotes({ db, settings }: Site): Promise<void> {
+/** What is asked of new files holds for old ones, too. */
+async function lookAgain(site: Site): Promise<void> {
+  const { db, settings } = site
   for (;;) {
     const files = db.all('SELECT file FROM files_with_notes LIMIT ?', filesAtOnce).map(({ file }) => file)
     if (!files.length) return
     for (const file of files) {
       await wait(betweenFilesMs, undefined, { ref: false })
-      const path = join(settings.uploadFolder, file)
-      if (existsSync(path)) guarded('camera notes', () => forgetCameraNotes(path))()
+      const path = [settings.uploadFolder, settings.avatarFolder].map((folder) => join(folder, file)).find(existsSync)
+      if (!path) continue
+      guarded('stored files', () => {
+        forgetCameraNotes(path)
+        if (fileTypeOf({ path, name: '', mime: '' })?.mime === dearPicture) showNoMore(site, file)
+      })()
     }
     db.run('DELETE FROM files_with_notes WHERE file IN (SELECT value FROM json_each(?))', JSON.stringify(files))
   }
+}
+
+/** Messages keep their picture as a file; a face gives way to the first letter of the name. */
+function showNoMore({ db, hub }: Site, file: string): void {
+  db.write(() => {
+    if (db.run(`UPDATE members SET avatar = '' WHERE avatar = ?`, file).changes) hub.announceToAll()
+    for (const { id, conversation_id: cid } of db.all(
+      'SELECT id, conversation_id FROM messages WHERE file = ?',
+      file,
+    )) {
+      db.run('UPDATE messages SET file_mime = ? WHERE id = ?', dearPicture, id)
+      contentChanged({ db }, cid)
+      hub.announce({ kind: 'message_edit', cid, mid: id }, memberIdsOf(db, cid))
+    }
+  })
 }
 
 /** A file keeps its name for good, and the name its file. */
