@@ -39,6 +39,9 @@ const jpeg = (body: string, side = 64) =>
 const pass = '\xff\xda\0\x08\x01\x01\0\x01\x3f\0data'
 const comment = (text: string) => `\xff\xfe${number(2, 2 + text.length)}${text}`
 
+/** Leads to a picture behind the end, which browsers decode, too. */
+const list = `\xff\xe2\0\x10MPF\0MM\0*......`
+
 const chunk = (kind: string, data = '') => `${number(4, data.length)}${kind}${data}....`
 const png = (body: string, side = 64) =>
   `\x89PNG\r\n\x1a\n${chunk('IHDR', `${number(4, side)}${number(4, side)}.....`)}${body}${chunk('IEND')}`
@@ -61,6 +64,7 @@ const dear: [what: string, content: string][] = [
   ['a photo in many passes', jpeg(pass.repeat(51))],
   ['passes behind an end that is none', jpeg(comment('\xff\xd9') + pass.repeat(51))],
   ['passes behind a mark that decoders pass over', jpeg(`${pass}\xff\x02\xff\xff${pass.repeat(50)}`)],
+  ['a photo that leads to another, behind many that lead nowhere', jpeg(comment(list.repeat(100)) + list + pass)],
   ['a photo of nothing but comments', jpeg(comment('').repeat(3000))],
   ['a GIF of many frames', gif(gifFrame().repeat(3001))],
   ['a GIF of notes', gif(gifFrame() + note.repeat(60_000))],
@@ -90,7 +94,7 @@ test.each(dear)('%s is a file', async (_, content) => {
 
 const ordinary: [what: string, content: string][] = [
   ['a photo that grows clearer', jpeg(pass.repeat(20), 6000)],
-  ['a photo with others behind it', jpeg(pass) + jpeg(pass.repeat(20)).repeat(5)],
+  ['a photo with others behind it', jpeg(list + pass) + jpeg(pass.repeat(20)).repeat(5)],
   ['a photo whose profile looks like passes', jpeg(comment('\xff\xda'.repeat(100)) + pass)],
   ['a photo that can be read from many places', jpeg(`${pass}${'\xff\xd0data\xff\xd1data'.repeat(3000)}`)],
   ['a sticker of the keyboard', gif(note + gifFrame(512).repeat(500), 512)],

@@ -6,6 +6,7 @@ import { crc32 } from 'node:zlib'
 import { forgetFilmNotes, forgetItemNotes } from './boxed-notes.ts'
 import { typeByBytes } from './file-types.ts'
 import { longestPiece, patchFile, type PatchedFile } from './patched-file.ts'
+import { pictureList } from './picture-rounds.ts'
 import { forgetTiffNotes, keepOrientation } from './tiff-notes.ts'
 
 /** Leaves alone what is no photo or film. */
@@ -32,9 +33,12 @@ const notesIn: Record<string, (file: PatchedFile) => void> = {
 }
 
 const exif = 'Exif\0\0'
-/** How they begin, each in a part of its own: those of cameras, and those of programs. */
-const jpegNotes = [exif, 'http://ns.adobe.com/xap/', 'http://ns.adobe.com/xmp/', 'Photoshop 3.0\0']
-const notedParts = [0xffe1, 0xffed]
+/**
+ * How they begin, each in a part of its own: those of cameras, and those of programs. The first leads to the pictures
+ * behind: browsers would decode one of them too, for screens that shine brighter.
+ */
+const jpegNotes = [pictureList, exif, 'http://ns.adobe.com/xap/', 'http://ns.adobe.com/xmp/', 'Photoshop 3.0\0']
+const notedParts = [0xffe1, 0xffe2, 0xffed]
 
 /** Phones put more behind the picture, each with notes of its own: a second picture, or a film of the moment. */
 function forgetJpegNotes(file: PatchedFile): void {

@@ -16,10 +16,7 @@ const mostFrames = 3000
 const mostMovingPixels = 4_200_000
 
 /** `extension`: what kind of picture it is. */
-export const isDear = (extension: string, bytes: Buffer): boolean =>
-  isDearToShow(extension, (at, length) => bytes.subarray(at, at + length))
-
-export const isDearFile = (extension: string, path: string): boolean =>
+export const isDear = (extension: string, path: string): boolean =>
   readFrom(path, (read) => isDearToShow(extension, read))
 
 function isDearToShow(extension: string, read: Read): boolean {

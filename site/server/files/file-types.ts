@@ -4,7 +4,7 @@
  */
 import { closeSync, openSync, readSync } from 'node:fs'
 import type { Upload } from '../ground/subject.ts'
-import { isDearFile } from './dear-pictures.ts'
+import { isDear } from './dear-pictures.ts'
 
 export interface FileType {
   extension: string
@@ -108,7 +108,7 @@ export function fileTypeOf(file: Pick<Upload, 'path' | 'name' | 'mime'>, isVoice
   if (found && /^(video|audio)\//.test(found.mime)) {
     return isVoice || file.mime.startsWith('audio/') ? asSound(found) : asFilm(found, file.mime)
   }
-  if (found?.mime.startsWith('image/') && isDearFile(found.extension, file.path)) {
+  if (found?.mime.startsWith('image/') && isDear(found.extension, file.path)) {
     return type(found.extension, dearPicture)
   }
   if (!found && !isText(head)) return null

@@ -20,21 +20,28 @@ const mostMarks = 2000
 const markOfPart = /\xff[\xc0-\xcf\xd9-\xfe]/
 const [beginOfPass, endOfPicture] = [0xda, 0xd9]
 
-/** Behind the end phones put more pictures, and films, which don't count. */
+/** Begins a part that leads to pictures behind the end. */
+export const pictureList = 'MPF\0'
+
+/**
+ * Behind the end phones put more pictures, and films. They don't count: what leads browsers there is taken out of every
+ * photo that comes in (`camera-notes.ts`). Where it still stands, somebody has hidden it.
+ */
 function jpegPasses(read: Read): number {
   let passes = 0
   let marks = 0
   for (let at = 2; marks < mostMarks;) {
     const piece = read(at, longestPiece)
-    if (piece.length < 4) return passes
+    if (piece.length < 8) return passes
     const found = piece.toString('latin1').search(markOfPart)
-    if (found < 0 || found + 4 > piece.length) {
+    if (found < 0 || found + 8 > piece.length) {
       // The last bytes may begin one.
       at += found < 0 ? piece.length - 1 : found
       continue
     }
     const mark = piece[found + 1]
     if (mark === endOfPicture) return passes
+    if (piece.toString('latin1', found + 4, found + 8) === pictureList) return Infinity
     if (mark === beginOfPass) passes++
     marks++
     at += found + 2 + piece.readUInt16BE(found + 2)

@@ -3,11 +3,12 @@
  * somebody follows the link.
  */
 import { createHash, randomUUID } from 'node:crypto'
-import { rename, writeFile } from 'node:fs/promises'
+import { rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { unescape } from 'node:querystring'
 import { youtubeFilm } from '../../../src/core/model/youtube.ts'
 import { oneLine } from '../conversations/message-text.ts'
+import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { isDear } from '../files/dear-pictures.ts'
 import { hasRoomForFiles, mayTakeRoom } from '../files/disk-room.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
@@ -99,11 +100,16 @@ async function keptPicture(site: Site, memberId: number, address: string, signal
 /** Answers its address; '' for what is no picture that browsers show. The same picture is kept once. */
 async function keepPicture({ settings }: Site, memberId: number, { bytes, isWhole }: ForeignFile): Promise<string> {
   const type = typeByBytes(bytes)
-  if (!isWhole || !type || !plainPictures.includes(type) || isDear(type.extension, bytes)) return ''
+  if (!isWhole || !type || !plainPictures.includes(type)) return ''
   if (!mayTakeRoom(memberId, bytes.length) || !(await hasRoomForFiles(settings.previewFolder))) return ''
   const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 40)}.${type.extension}`
   const written = join(settings.temporaryFolder, randomUUID())
   await writeFile(written, bytes, { mode: 0o600, flush: true })
+  forgetCameraNotes(written)
+  if (isDear(type.extension, written)) {
+    await rm(written)
+    return ''
+  }
   await rename(written, join(settings.previewFolder, name))
   return pictureAddress + name
 }
