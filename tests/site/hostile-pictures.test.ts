@@ -67,6 +67,7 @@ const dear: [what: string, content: string][] = [
   ['a photo that leads to another, behind many that lead nowhere', jpeg(comment(list.repeat(100)) + list + pass)],
   ['a photo of nothing but comments', jpeg(comment('').repeat(3000))],
   ['a GIF of many frames', gif(gifFrame().repeat(3001))],
+  ['a GIF whose end lies in a note for some browsers', gif(`${gifFrame()}!\xf9\x01.\0;..\0${gifFrame()}`)],
   ['a GIF of notes', gif(gifFrame() + note.repeat(60_000))],
   ['a PNG of many frames', png(chunk('acTL', '........') + chunk('IDAT') + pngFrame.repeat(3001))],
   ['a PNG of notes', png(chunk('noTe').repeat(60_000) + chunk('IDAT'))],

@@ -53,6 +53,8 @@ function jpegPasses(read: Read): number {
 const mostParts = 50_000
 /** A frame comes in pieces of 255 bytes, or less. */
 const mostPieces = 500_000
+/** Of notes, by their kind: where the first piece is shorter, some browsers read on beyond it. */
+const noteBytes: Record<number, number> = { 0x01: 12, 0xf9: 4, 0xff: 11 }
 
 function gifFrames(read: Read): number {
   const look = inPieces(read)
@@ -66,8 +68,10 @@ function gifFrames(read: Read): number {
     if (kind === 0x2c) {
       frames++
       at += 11 + colours(byte(at + 9))
-    } else if (kind === 0x21) at += 2
-    else return frames
+    } else if (kind === 0x21) {
+      at += 2
+      if (byte(at) && byte(at) < (noteBytes[byte(at - 1)] ?? 0)) return Infinity
+    } else return frames
     for (let length = byte(at); length; length = byte(at)) {
       if (++pieces > mostPieces) return Infinity
       at += 1 + length
