@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
+import { largestFileBytes } from '../../src/core/largest-file.ts'
 import { openStoryCamera } from '../../src/story-camera/camera/camera-185.ts'
 import { makeRecorder } from '../../src/story-camera/ground/camera-recorder.ts'
 import { makeSurface } from '../../src/story-camera/ground/drawing-surface.ts'
@@ -185,6 +186,31 @@ test('a film that is ended before the device has begun to record is there all th
   tap(shutter())
   await vi.waitFor(() => expect(calls).toEqual(['close', 'capture']))
   expect((await filmOf(captured!.file)).videoWidth).toBe(540)
+})
+
+test('a film ends by itself while it can still be shared, and says so before', async () => {
+  const start = vi.spyOn(MediaRecorder.prototype, 'start')
+  open()
+  await ready()
+  press('video')
+  await ready()
+  tap(shutter())
+  await vi.waitFor(() => expect(role('timer').textContent).toBe('00:01'))
+  const recorder = start.mock.contexts[0] as MediaRecorder
+  const piece = new Blob([new Uint8Array(1024 * 1024)])
+  const record = () => recorder.dispatchEvent(new BlobEvent('dataavailable', { data: piece }))
+  const says = () => role('status').textContent!.startsWith('Mindjárt vége')
+  let pieces = 0
+  while (!says() && pieces < 50) pieces += Number(record())
+  expect(pieces).toBeGreaterThan(40)
+  expect(recorder.state).toBe('recording')
+  // The press that should have ended it comes at the same moment, and begins no other.
+  recorder.addEventListener('stop', () => tap(shutter()))
+  for (let more = 0; more < 3; more++) record()
+  tap(shutter())
+  await vi.waitFor(() => expect(calls).toEqual(['close', 'capture']))
+  expect(start).toHaveBeenCalledTimes(1)
+  expect(captured!.file.size).toBeLessThan(largestFileBytes)
 })
 
 test('keys choose an effect, begin a film with it and end the film', async () => {

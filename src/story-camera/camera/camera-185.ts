@@ -16,6 +16,7 @@ import { buildCameraDialog } from './camera-dialog.ts'
 import { startCamera } from './camera-stream.ts'
 import {
   backHook,
+  endClip,
   isFilmingLoop,
   isLocked,
   isMirrored,
@@ -103,7 +104,7 @@ function pressShutter(camera: Camera, press: PointerEvent): void {
   if (clip) {
     if (clip.recorder.state === 'inactive') return
     camera.part.effects.querySelector<HTMLButtonElement>('[data-role="capture"]')!.disabled = true
-    void clip.begun.then(() => clip.recorder.state !== 'inactive' && clip.recorder.stop())
+    endClip(clip)
   } else if (mode === 'loop') {
     // Hands hold the shutter; a screen reader can only press it.
     if (press.pointerType || press.detail) return

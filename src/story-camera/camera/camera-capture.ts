@@ -1,13 +1,16 @@
 /** Photos and videos, taken from what the member sees: the effect is part of them. */
+import { largestFileBytes } from '../../core/largest-file.ts'
 import { encodeJpeg, encodePoster, makeRecorder, videoFile } from '../ground/camera-recorder.ts'
 import { microphoneInTime, type RecordedSound } from '../ground/late-sound.ts'
 import { keepScreenOn } from '../ground/screen-light.ts'
 import { updateControls } from './camera-controls.ts'
 import { deliverCapture } from './camera-delivery.ts'
-import { drawForCapture, say, stopTracks, type Camera, type VideoClip } from './camera.ts'
+import { drawForCapture, endClip, say, stopTracks, type Camera, type VideoClip } from './camera.ts'
 import { finishCaptureFlash, prepareCaptureFlash } from './flash.ts'
 
 const sliceMs = 500
+/** Some ten seconds of film. */
+const nearEndBytes = 2.5 * 1024 * 1024
 
 function setBusy(camera: Camera, busy: boolean): void {
   camera.busy = busy
@@ -71,8 +74,7 @@ function startClip(camera: Camera, sound: RecordedSound): void {
     const begun = new Promise((resolve) => recorder.addEventListener('start', resolve))
     const clip: VideoClip = { stream, recorder, begun, startedAt: Infinity, discarded: false, release }
     void begun.then(() => (clip.startedAt = performance.now()))
-    const chunks: Blob[] = []
-    recorder.ondataavailable = ({ data }) => data.size && chunks.push(data)
+    const chunks = keepPieces(camera, clip)
     recorder.onerror = () => {
       finishCaptureFlash(camera)
       clip.discarded = true
@@ -87,6 +89,24 @@ function startClip(camera: Camera, sound: RecordedSound): void {
     stopTracks(stream)
     throw failure
   }
+}
+
+/** What has been recorded so far. A film ends by itself before it is too large to be shared. */
+function keepPieces(camera: Camera, clip: VideoClip): Blob[] {
+  const chunks: Blob[] = []
+  let size = 0
+  let largest = 0
+  clip.recorder.ondataavailable = ({ data }) => {
+    if (!data.size) return
+    chunks.push(data)
+    size += data.size
+    largest = Math.max(largest, data.size)
+    // An MP4 comes in pieces of several seconds: the next one is told of when it is there, and the end brings another.
+    const room = largestFileBytes - size - 2 * largest
+    if (room < 0) endClip(clip)
+    else if (room < nearEndBytes) say(camera, 'Mindjárt vége: ennél hosszabb nem lehet')
+  }
+  return chunks
 }
 
 async function finishClip(

@@ -1,5 +1,5 @@
 /** One opening of the story camera: what its files share. It ends for good when `closed` aborts. */
-import { pageGlobal } from '../../core/page.ts'
+import { pageGlobal, setText } from '../../core/page.ts'
 import { turns, type Turns } from '../../core/turns.ts'
 import type { EffectRenderer, PreparedEffect } from '../effects/effect-renderer.ts'
 import { builtInEffects, natural, type StoryEffect } from '../effects/packaged-effects.ts'
@@ -141,7 +141,7 @@ export const isFilmingLoop = (camera: Camera): boolean => camera.loop?.finishedA
 /** Writes the status line; '' empties and hides it. Failures are whole sentences, and marked. */
 export function say(camera: Camera, text: string): void {
   if (camera.closed.aborted) return
-  camera.part.status.textContent = text
+  setText(camera.part.status, text)
   camera.part.status.hidden = !text
   camera.part.status.classList.toggle('is-error', text.endsWith('.'))
 }
@@ -153,6 +153,11 @@ export function stopTracks(stream: MediaStream | null | undefined): void {
 /** Draws this very frame for a capture; throws when there is none. */
 export function drawForCapture(camera: Camera): void {
   if (!camera.renderer.draw(performance.now(), isMirrored(camera), true)) throw new Error('The camera has no frame')
+}
+
+/** Ends a running video, which then goes to the composer. */
+export function endClip({ begun, recorder }: VideoClip): void {
+  void begun.then(() => recorder.state !== 'inactive' && recorder.stop())
 }
 
 /** Ends a running video without keeping it. */
