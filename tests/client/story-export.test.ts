@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { largestFileBytes } from '../../src/core/largest-file.ts'
 import type { StoryMix } from '../../src/story-camera/sound/audio-mix.ts'
 import type { StoryStage } from '../../src/story-camera/story-layer.ts'
+import { makeStoryRecorder } from '../../src/story-camera/studio/record-story.ts'
 import { deliverStory } from '../../src/story-camera/studio/story-delivery-182.ts'
 import { exportStory, type StoryExport } from '../../src/story-camera/studio/story-export-186.ts'
 import { createStoryStage } from '../../src/story-camera/studio/story-stage-186.ts'
@@ -101,6 +103,26 @@ test('a recording ends with the page in the background, and at once when it is c
   calledOff.abort()
   await expect(exported).rejects.toMatchObject({ name: 'AbortError', message: 'Megszakítva' })
   expect(closed).toHaveBeenCalledTimes(2)
+})
+
+test('a story is no larger than what can be shared, or is refused before the upload', async () => {
+  const stream = surfaceOf(2, 2).captureStream()
+  const bitsPerSecond = (seconds: number) => {
+    const { videoBitsPerSecond, audioBitsPerSecond } = makeStoryRecorder(stream, seconds)
+    return videoBitsPerSecond + audioBitsPerSecond
+  }
+  expect(bitsPerSecond(120)).toBe(bitsPerSecond(10))
+  for (const seconds of [180, 600]) expect((bitsPerSecond(seconds) / 8) * seconds).toBeLessThan(0.9 * largestFileBytes)
+  expect(() => makeStoryRecorder(stream, 1200)).toThrow('túl hosszú')
+
+  const media = await openStage(await picture(40, 60, '#0000ff'))
+  const start = vi.spyOn(MediaRecorder.prototype, 'start')
+  const { exported } = render(media, { music: { blob: soundFile(0.3), duration: 60, trimmed: true } })
+  await vi.waitFor(() => expect(start).toHaveBeenCalled())
+  const data = new Blob([new Uint8Array(largestFileBytes + 1)])
+  const recorder = start.mock.contexts[0] as MediaRecorder
+  recorder.dispatchEvent(new BlobEvent('dataavailable', { data }))
+  await expect(exported).rejects.toThrow('túl hosszú')
 })
 
 const source = new Blob(['picked'], { type: 'image/png' })

@@ -1,5 +1,6 @@
 /** Records a story while it plays: one frame after the other is drawn, and the recorder takes what it sees and hears. */
 import { withIndex } from '../../core/device/recording-index.ts'
+import { largestFile, largestFileBytes } from '../../core/largest-file.ts'
 import { makeRecorder } from '../ground/camera-recorder.ts'
 import { framePace } from '../ground/frame-pace.ts'
 
@@ -12,11 +13,23 @@ const recordedTypes = [
   'video/webm',
 ]
 const rates = { videoBitsPerSecond: 2_600_000, audioBitsPerSecond: 96_000 }
+/** With less, encoders no longer keep to what is asked, and little is left of the picture. */
+const fewestBitsPerSecond = 500_000
+/** They keep to it roughly, and the file has parts of its own. */
+const usableBits = 0.88 * 8 * largestFileBytes
 const sliceMs = 250
 const watchMs = 500
 const stallMs = 18_000
 
-export const makeStoryRecorder = (stream: MediaStream): MediaRecorder => makeRecorder(stream, recordedTypes, rates)
+const tooLong = `Ez a történet így túl hosszú: legfeljebb ${largestFile} osztható meg.`
+
+/** A long story gets fewer bits a second. Throws when even the fewest would be more than can be shared. */
+export function makeStoryRecorder(stream: MediaStream, seconds: number): MediaRecorder {
+  const affordable = Math.floor(usableBits / seconds) - rates.audioBitsPerSecond
+  if (affordable < fewestBitsPerSecond) throw new Error(tooLong)
+  const videoBitsPerSecond = Math.min(rates.videoBitsPerSecond, affordable)
+  return makeRecorder(stream, recordedTypes, { ...rates, videoBitsPerSecond })
+}
 
 export const aborted = () => new DOMException('Megszakítva', 'AbortError')
 
@@ -35,6 +48,7 @@ interface Recording {
 
 export function recordStory({ recorder, video, seconds, signal, progress, ...job }: Recording): Promise<Blob> {
   const chunks: Blob[] = []
+  let size = 0
   const over = new AbortController()
   const whileRecording = { signal: over.signal }
   return new Promise<void>((resolve, reject) => {
@@ -43,7 +57,7 @@ export function recordStory({ recorder, video, seconds, signal, progress, ...job
     let percent = -1
     const isDue = framePace(framesPerSecond)
 
-    recorder.addEventListener('dataavailable', ({ data }) => data.size && chunks.push(data), whileRecording)
+    recorder.addEventListener('dataavailable', keep, whileRecording)
     recorder.addEventListener('error', fail('A videokódoló leállt. Próbáld újra.'), whileRecording)
     recorder.addEventListener(
       'stop',
@@ -66,6 +80,13 @@ export function recordStory({ recorder, video, seconds, signal, progress, ...job
       cancelAnimationFrame(frame)
       clearInterval(watchdog)
     })
+
+    function keep({ data }: BlobEvent): void {
+      if (data.size) chunks.push(data)
+      size += data.size
+      // Some pictures take more bits than were asked for.
+      if (size > largestFileBytes) reject(new Error(tooLong))
+    }
 
     function drawFrame(now: number): void {
       const played = video ? video.currentTime : Math.max(0, now - startedAt) / 1000

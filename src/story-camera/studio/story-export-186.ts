@@ -31,6 +31,7 @@ const videoLimitPx = 1280
 const pictureLimitPx = 2048
 const jpegQuality = 0.94
 const firstFrameMs = 18_000
+const farBeyondSeconds = 1e9
 
 export async function exportStory(job: StoryExportJob): Promise<StoryExport> {
   const { media, stage, mix, signal } = job
@@ -76,6 +77,7 @@ async function exportVideo(job: StoryExportJob, surface: HTMLCanvasElement, hasS
       releases.push(() => unload(video!))
       Object.assign(video, { playsInline: true, preload: 'auto', src: media.currentSrc || media.src })
       await mediaReady(video, signal)
+      if (video.duration === Infinity) await learnLength(video, signal)
     }
     const source = video ?? media
     const poster = await drawPicture(stage, surface, source)
@@ -85,12 +87,13 @@ async function exportVideo(job: StoryExportJob, surface: HTMLCanvasElement, hasS
     const sound = context && (await addSound(context, mix, video, stream))
     if (sound) releases.push(() => sound.stop())
     if (signal.aborted) throw aborted()
-    const recorder = makeStoryRecorder(stream)
+    const seconds = video?.duration ?? storyStillDuration(mix)
+    const recorder = makeStoryRecorder(stream, seconds)
     releases.push(() => recorder.state !== 'inactive' && recorder.stop())
     const file = await recordStory({
       recorder,
       video,
-      seconds: video?.duration ?? storyStillDuration(mix),
+      seconds,
       start: () => sound?.start(context!.currentTime),
       draw: (elapsed) => stage.draw(surface, elapsed, source),
       signal,
@@ -127,14 +130,23 @@ function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   })
 }
 
+/** Many recorders leave the length out: the browser finds it at the end. */
+async function learnLength(video: HTMLVideoElement, signal: AbortSignal): Promise<void> {
+  for (const seconds of [farBeyondSeconds, 0]) {
+    video.currentTime = seconds
+    await mediaReady(video, signal)
+  }
+}
+
+/** Settles when the video has the frame of its moment. */
 function mediaReady(video: HTMLVideoElement, signal: AbortSignal): Promise<void> {
   const settled = new AbortController()
   const frame = new Promise<void>((resolve, reject) => {
-    if (video.readyState >= video.HAVE_CURRENT_DATA) return resolve()
+    if (video.readyState >= video.HAVE_CURRENT_DATA && !video.seeking) return resolve()
     const late = setTimeout(() => reject(new Error('A videó előnézete nem töltődött be.')), firstFrameMs)
     settled.signal.addEventListener('abort', () => clearTimeout(late))
     const { signal } = settled
-    video.addEventListener('loadeddata', () => resolve(), { signal })
+    for (const event of ['loadeddata', 'seeked']) video.addEventListener(event, () => resolve(), { signal })
     video.addEventListener('error', () => reject(new Error('Ez a videó nem olvasható.')), { signal })
   })
   return unlessAborted(frame, signal).finally(() => settled.abort())
