@@ -55,7 +55,7 @@ export async function sendMsg(press?: Event): Promise<void> {
   const body = kvdQxComposerText()
   const isEmpty = !kvdQxComposerHasSendPayloadV671()
   const gift = isEmpty ? giftOf(press) : null
-  if (!chat.current || (isEmpty && !gift)) return
+  if (!chat.current || (isEmpty && !gift)) return leaveButton(press)
   const keepsKeyboard = kvdQxComposerFocusActiveV780() || kvdQxSendComposerFocusLeaseActiveV797()
   if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-start')
   if (cannotSend()) return
@@ -74,13 +74,17 @@ export async function sendMsg(press?: Event): Promise<void> {
   kvdQxComposerHardClear(item.conversation_id, body, revision)
   clearReply()
   if (keepsKeyboard) kvdQxRestoreSendComposerFocusV797('send-clear')
-  // On the button the next Enter would send another gift.
-  else if (press instanceof MouseEvent && press.detail > 0 && kvdQxIsDesktopWebComposer()) focusComposer()
+  else leaveButton(press)
   // To begin a request takes as long as all the rest: the member sees the row first.
   kvdQxAfterPaintOrTimeoutV685(stopTypingNow)
   if (!stored) return sendDirectly(item, cue)
   kvdQxChatSoundsV1.sent(cue)
   kvdQxScheduleConnectivityProbeV537(180)
+}
+
+/** After a click the next Enter there would send another gift; also after the second one of a double click. */
+function leaveButton(press?: Event): void {
+  if (press instanceof MouseEvent && press.detail > 0 && kvdQxIsDesktopWebComposer()) focusComposer()
 }
 
 /** Says so when the open conversation takes no messages. */
