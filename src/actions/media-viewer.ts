@@ -5,6 +5,7 @@
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../core/layers/phone-layout.ts'
 import { kvdQxPublicImageName } from '../core/model/message-kinds.ts'
+import { chatAsks } from '../core/page.ts'
 import { build, cssUrl, fill, html, num, type Markup } from '../core/text.ts'
 import { harmlessAddress, webAddress } from '../core/web-address.ts'
 import { forceLogBottom } from '../message-view/log/log-scroll.ts'
@@ -156,7 +157,7 @@ function pressKey(press: KeyboardEvent): void {
   const offset = arrows[press.key]
   if (!offset || viewer!.hidden || press.altKey || press.ctrlKey || press.metaKey) return
   // In a film the arrows wind, and in a question above the viewer they move through its text.
-  if (press.target instanceof HTMLVideoElement || document.body.classList.contains('kvdPelorixDialogOpen')) return
+  if (press.target instanceof HTMLVideoElement || chatAsks()) return
   press.preventDefault()
   stepMediaViewer(offset)
 }

@@ -70,6 +70,9 @@ export const qxPageVisible = (): boolean => !document.hidden && document.visibil
 /** A story or another dialog of the browser lies over everything that the page shows. */
 export const isPageCovered = (): boolean => document.querySelector('dialog:modal') !== null
 
+/** A message or question of the chat lies above everything else: keys and Back are for it. */
+export const chatAsks = (): boolean => document.body.classList.contains('kvdPelorixDialogOpen')
+
 /** Writes a text where another one stands: the same again would have the page laid out for nothing. */
 export function setText(element: Element | null | undefined, text: string): void {
   if (element && element.textContent !== text) element.textContent = text

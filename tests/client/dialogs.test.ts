@@ -144,3 +144,37 @@ test('a dialog over a native one can be seen and answered, and outlives it', asy
   part('Ok').click()
   expect(await asked).toBe(true)
 })
+
+/** The browser's own way back, as from a phone's key: the page hears of no Escape. */
+async function pressBack(): Promise<void> {
+  const rename = (key: KeyboardEvent) => Object.defineProperty(key, 'key', { value: 'BrowserBack' })
+  addEventListener('keydown', rename, { capture: true, once: true })
+  await userEvent.keyboard('{Escape}')
+}
+
+test('it stays above native ones that open and close by themselves, with keys and Back', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<dialog><input></dialog><dialog><input></dialog>')
+  const [story, composer] = document.querySelectorAll('dialog')
+  const isOnTop = () => {
+    const { x, y } = part('Ok').getBoundingClientRect()
+    return [document.elementFromPoint(x + 1, y + 1), document.activeElement].every((one) => one === part('Ok'))
+  }
+  await userEvent.click(document.body)
+  story!.showModal()
+  let told = kvdAlert('SOS')
+  await vi.waitFor(() => expect(isOnTop()).toBe(true))
+  composer!.showModal()
+  await vi.waitFor(() => expect(isOnTop()).toBe(true))
+  await pressBack()
+  expect([await told, composer!.open]).toEqual([true, true])
+
+  await userEvent.click(composer!)
+  told = kvdAlert('SOS')
+  for (const gone of [composer!, story!]) {
+    gone.close()
+    gone.remove()
+    await vi.waitFor(() => expect(isOnTop()).toBe(true))
+  }
+  await userEvent.keyboard('{Escape}')
+  expect(await told).toBe(true)
+})

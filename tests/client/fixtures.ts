@@ -3,9 +3,10 @@ import { expect, onTestFinished, vi } from 'vitest'
 import { installConversationClear } from '../../site/page/modules/conversation-clear.ts'
 import { chatBody } from '../../site/page/shell.ts'
 import { chat } from '../../src/core/chat.ts'
+import { kvdAlert } from '../../src/core/layers/dialogs.ts'
 import { endLayers } from '../../src/core/layers/layers.ts'
 import { onNewIntent } from '../../src/core/model/intent.ts'
-import { findElements, page } from '../../src/core/page.ts'
+import { chatAsks, findElements, page } from '../../src/core/page.ts'
 import type { Conversation, Message, State } from '../../src/core/records.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxProbeConnectivityV537 } from '../../src/core/wire/network.ts'
 import { onSessionEnd } from '../../src/core/wire/session-end.ts'
@@ -82,6 +83,7 @@ function untilAborted(reply: Response, signal?: AbortSignal | null): Response {
 
 /** A fresh page as the site delivers it, with the shared model as at start. Nothing of the client runs yet. */
 export function startPage(me = 'Anna'): void {
+  endDialog()
   localStorage.clear()
   sessionStorage.clear()
   repliers.clear()
@@ -101,6 +103,13 @@ export function startPage(me = 'Anna'): void {
     qxOpeningConv: false,
     qxPendingPrivateConvs: new Map(),
   })
+}
+
+/** What a test has left unanswered would stay on top of the next page, too: a newer dialog ends it. */
+function endDialog(): void {
+  if (!chatAsks()) return
+  void kvdAlert('')
+  document.querySelector<HTMLElement>('#kvdPelorixDialogOverlay .kvdPelorixDialogOk')!.click()
 }
 
 /** The first conversation of the sample is on screen, without messages yet. */

@@ -3,8 +3,9 @@ import { installEmojiCatalog } from '../../site/page/modules/emoji-catalog.ts'
 import { installIdentityDisplay } from '../../site/page/modules/identity-display.ts'
 import { installNativeBack } from '../../site/page/modules/native-back.ts'
 import { chat } from '../../src/core/chat.ts'
+import { kvdAlert } from '../../src/core/layers/dialogs.ts'
 import { displayName } from '../../src/core/names.ts'
-import { $, pageGlobal } from '../../src/core/page.ts'
+import { $, chatAsks, pageGlobal } from '../../src/core/page.ts'
 import { sampleState, startPage } from './fixtures.ts'
 
 beforeEach(() => startPage())
@@ -53,6 +54,8 @@ test('one press of the Back key closes one layer', () => {
   dialog.showModal()
 
   const layers = () => [dialog.open, open.menu, open.edit, !panel.classList.contains('home-mode')]
+  void kvdAlert('SOS')
+  expect([chatAsks(), back(), chatAsks(), ...layers()]).toEqual([true, 'thread_closed', false, true, true, true, true])
   const presses = [1, 2, 3, 4].map(() => [back(), ...layers()])
   expect(presses).toEqual([
     ['thread_closed', false, true, true, true],

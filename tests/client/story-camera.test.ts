@@ -4,6 +4,7 @@ import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
 import { largestFileBytes } from '../../src/core/largest-file.ts'
+import { kvdAlert } from '../../src/core/layers/dialogs.ts'
 import { openStoryCamera } from '../../src/story-camera/camera/camera-185.ts'
 import { makeRecorder } from '../../src/story-camera/ground/camera-recorder.ts'
 import { makeSurface } from '../../src/story-camera/ground/drawing-surface.ts'
@@ -112,8 +113,12 @@ test('a camera that answers after the end is switched off', async () => {
   await vi.waitFor(() => expect(stream.getTracks()[0]!.readyState).toBe('ended'))
 })
 
-test('Back and Escape close the library first', () => {
+test('Back and Escape close the library first, and nothing while the chat says something above the camera', async () => {
   open()
+  const told = kvdAlert('Emlékeztető')
+  expect([page.kvdPelorixHandleNativeBack!(), isOpen()]).toEqual(['earlier', true])
+  document.querySelector<HTMLElement>('.kvdPelorixDialogOk')!.click()
+  await told
   const escape = () => document.querySelector('.kvd-story-camera')!.dispatchEvent(new Event('cancel'))
   role('all').click()
   expect(document.activeElement).toBe(role('library-close'))

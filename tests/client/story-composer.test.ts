@@ -1,7 +1,9 @@
 /** From a picked file to a shared story: what is taken, what the composer offers, and what it hands on. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
+import { kvdAlert } from '../../src/core/layers/dialogs.ts'
 import { page } from '../../src/core/page.ts'
 import { kvdChatStoryCaptureThumbnail } from '../../src/stories/lists/story-media.ts'
 import { kvdChatStory, type ComposedStory, type Story } from '../../src/stories/lists/story-model.ts'
@@ -199,10 +201,13 @@ test('what cannot be shown cannot be shared', async () => {
   expect(publish().disabled).toBe(true)
 })
 
-test('leaving takes one step after the other', async () => {
+test('leaving takes one step after the other, what the chat says above it first', async () => {
   kvdChatStoryCompose(composed())
   const leave = () => composer().dispatchEvent(new Event('cancel', { cancelable: true }))
   composer().querySelector<HTMLElement>('[aria-label="Szöveg hozzáadása"]')!.click()
+  const told = kvdAlert('SOS')
+  await userEvent.click(composer().querySelector('.kvdPelorixDialogOk')!)
+  expect([await told, composer().dataset.storyEditMode]).toEqual([true, 'text'])
   leave()
   expect(composer().open).toBe(true)
   leave()

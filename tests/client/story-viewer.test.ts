@@ -7,6 +7,7 @@ import { qxDraftKey } from '../../src/composer/box/drafts.ts'
 import { chat } from '../../src/core/chat.ts'
 import { recall } from '../../src/core/device/device-store.ts'
 import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts'
+import { showNewAlarms } from '../../src/notify/sos-news.ts'
 import { kvdChatStoryLoadList, kvdChatStoryRefresh } from '../../src/stories/lists/story-lists.ts'
 import { kvdChatStory, type Story, type StoryArchive } from '../../src/stories/lists/story-model.ts'
 import { installStoryViewer, kvdChatStoryOpen } from '../../src/stories/viewer/story-viewer.ts'
@@ -184,6 +185,36 @@ test('a conversation that opens from a notification is not covered', () => {
   kvdChatStoryOpen(story)
   kvdQxConversationIntentBeginV753('push')
   expect(shown()).toBeUndefined()
+})
+
+test('an alarm over a story is neither passed over nor lost with it, and the next one follows', async () => {
+  const [, older] = listStories({ id: 'b' }, { id: 'a' })
+  const title = () => document.querySelector('.kvdPelorixDialogOverlay.show .kvdPelorixDialogTitle')?.textContent
+  const clock = vi.spyOn(Date, 'now')
+  const alarms = [12, 11, 10].map((id) => ({ id, sender: `Bence ${id}` }))
+  kvdChatStoryOpen(older)
+  await running()
+  chat.state!.sos_active = alarms
+  void showNewAlarms()
+  await vi.waitFor(() => expect([title(), time()!.playState]).toEqual(['🚨 SOS: Bence 10', 'paused']))
+  await vi.waitFor(() => expect(document.activeElement!.className).toContain('kvdPelorixDialogOk'))
+  await userEvent.keyboard('{ArrowRight}')
+  expect(shown()).toBe('a')
+
+  // The author deletes it, and the member's next one comes.
+  for (const [at, { sender }] of alarms.toReversed().entries()) {
+    await vi.waitFor(() => expect(title()).toBe(`🚨 SOS: ${sender}`))
+    if (at === 1) {
+      kvdChatStory.items.pop()
+      kvdChatStoryRefresh()
+      await vi.waitFor(() => expect(document.querySelector('.kvdChatStoryViewer')).toBeNull())
+      kvdChatStoryOpen(kvdChatStory.items[0])
+    }
+    clock.mockReturnValue(Date.now() + 5000)
+    await userEvent.keyboard('{Enter}')
+  }
+  await running()
+  expect([title(), shown()]).toEqual([undefined, 'b'])
 })
 
 test('the sheet of an own story holds it, and Escape leaves one layer after the other', async () => {

@@ -4,7 +4,8 @@
  * (stories, the camera) put a hook of their own in front of this one while they are open.
  */
 import { chatHistoryState } from '../../../src/conversation/opening/browser-history.ts'
-import { $, publish } from '../../../src/core/page.ts'
+import { topmostModal } from '../../../src/core/layers/dialog-place.ts'
+import { $, chatAsks, publish } from '../../../src/core/page.ts'
 
 export function installNativeBack(): void {
   publish('kvdPelorixHandleNativeBack', () => (closeTopmost() ? 'thread_closed' : 'not_handled'))
@@ -13,10 +14,10 @@ export function installNativeBack(): void {
 const closeTopmost = (): boolean =>
   closeBrowserDialog() || pressEscape(document) || endEdit() || leaveConversation() || leaveFolder()
 
-/** The browser's own dialogs lie above everything, except for a question of the chat that stands inside one. */
+/** The browser's own dialogs lie above everything, except for a question of the chat. */
 function closeBrowserDialog(): boolean {
-  const dialog = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1)
-  if (!dialog || isShown(dialog.querySelector('#kvdPelorixDialogOverlay'))) return false
+  const dialog = topmostModal()
+  if (!dialog || chatAsks()) return false
   if (dialog.dispatchEvent(new Event('cancel', { cancelable: true }))) dialog.close()
   return true
 }

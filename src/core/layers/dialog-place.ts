@@ -10,12 +10,18 @@ const liftHook = '__kvdDialogViewportLiftSyncV776'
 const viewportChanges = ['resize', 'scroll']
 
 let follow = (): void => {}
+let modals: MutationObserver | undefined
 
-/** Puts the overlay where it can be seen and pressed, and keeps it above the keyboard until it is released. */
-export function placeDialog(overlay: HTMLElement): void {
-  const modal = topmostModal()
-  moveTo(modal ?? document.body, overlay)
-  modal?.addEventListener('close', () => modal.contains(overlay) && moveTo(document.body, overlay), { once: true })
+/**
+ * Puts the overlay where it can be seen and pressed, and keeps it there until it is released: above the keyboard, and
+ * above every modal dialog that opens meanwhile. `moved` is told when such a one has come or gone.
+ */
+export function placeDialog(overlay: HTMLElement, moved: () => void): void {
+  const rise = () => moveTo(topmostModal() ?? document.body, overlay)
+  rise()
+  // Whoever opens or closes one need not know of this: the browser marks it, and tells before it paints.
+  modals = new MutationObserver(() => rise() && moved())
+  modals.observe(document, { attributeFilter: ['open'], subtree: true })
   follow = () => updateDialogViewportLift(overlay)
   follow()
   for (const change of viewportChanges) visualViewport?.addEventListener(change, follow)
@@ -26,6 +32,7 @@ export function placeDialog(overlay: HTMLElement): void {
 export function releaseDialog(overlay: HTMLElement): void {
   for (const change of viewportChanges) visualViewport?.removeEventListener(change, follow)
   publish(liftHook, undefined)
+  modals?.disconnect()
   moveTo(document.body, overlay)
 }
 
@@ -33,16 +40,20 @@ export function releaseDialog(overlay: HTMLElement): void {
  * A native modal dialog makes everything outside it inert and lies above it, whatever the style sheet says. Opening
  * one moves the focus into it; without a focus the last in the page is the newest.
  */
-function topmostModal(): Element | undefined {
-  return document.activeElement?.closest('dialog:modal') ?? [...document.querySelectorAll('dialog:modal')].at(-1)
+export function topmostModal(): HTMLDialogElement | undefined {
+  return (
+    document.activeElement?.closest<HTMLDialogElement>('dialog:modal') ??
+    [...document.querySelectorAll<HTMLDialogElement>('dialog:modal')].at(-1)
+  )
 }
 
-/** Moving an element costs it its focus and its fading: only when it must. */
-function moveTo(place: Element, overlay: HTMLElement): void {
-  if (overlay.parentElement === place) return
+/** Moving an element costs it its focus and its fading: only when it must. Answers whether it has. */
+function moveTo(place: Element, overlay: HTMLElement): boolean {
+  if (overlay.parentElement === place) return false
   const focused = overlay.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
   place.append(overlay)
   focused?.focus({ preventScroll: true })
+  return true
 }
 
 /** Lifts the card above the keyboard. */

@@ -108,12 +108,13 @@ function write(card: Card, kind: Kind, message: unknown, text: unknown, options:
 
 let releaseBack = (): void => {}
 
-function reveal({ overlay, input, ok }: Card, kind: Kind): void {
+function reveal(card: Card, kind: Kind): void {
+  const { overlay, input } = card
   clearTimeout(hideTimer)
   cameFrom = document.activeElement
   typedAt = 0
   overlay.hidden = false
-  placeDialog(overlay)
+  placeDialog(overlay, () => takeKeys(card))
   markDocument(true)
   releaseBack = takeBackPresses(overlay)
   // What opens under a finger, because a recording can't begin, would be answered by its release.
@@ -124,9 +125,19 @@ function reveal({ overlay, input, ok }: Card, kind: Kind): void {
   setTimeout(() => {
     if (open !== shown) return
     if (kind === 'prompt') input.select()
-    ;(kind === 'prompt' ? input : ok).focus({ preventScroll: true })
+    takeFocus(card)
     updateDialogViewportLift(overlay)
   }, 40)
+}
+
+const takeFocus = ({ input, inputWrap, ok }: Card): void =>
+  (inputWrap.hidden ? ok : input).focus({ preventScroll: true })
+
+/** A modal dialog that opened below has taken the focus, and a phone's Back: those go to what is on top. */
+function takeKeys(card: Card): void {
+  releaseBack()
+  releaseBack = takeBackPresses(card.overlay)
+  if (!card.overlay.contains(document.activeElement)) takeFocus(card)
 }
 
 function close({ overlay }: Card): void {
@@ -251,7 +262,7 @@ function buildCard(): Card {
   input.addEventListener('focus', () => setTimeout(showInput, 80, overlay, input))
   overlay.addEventListener('click', answerClick)
   // A native dialog that holds the overlay must not take a press on it for its own.
-  for (const press of ['pointerdown', 'pointerup', 'touchstart', 'touchend', 'click']) {
+  for (const press of ['pointerdown', 'pointerup', 'touchstart', 'touchend', 'click', 'keydown']) {
     overlay.addEventListener(press, (event) => event.stopPropagation(), { passive: true })
   }
   return {

@@ -3,7 +3,7 @@
  * camera.
  */
 import { doors } from '../../core/later.ts'
-import { pageGlobal, page, publish } from '../../core/page.ts'
+import { chatAsks, pageGlobal, page, publish } from '../../core/page.ts'
 import { build, html } from '../../core/text.ts'
 import { kvdChatStory, kvdChatStoryOwner } from '../lists/story-model.ts'
 import { prepareGallery } from './phone-gallery.ts'
@@ -82,8 +82,7 @@ type BackHook = (...values: unknown[]) => unknown
 function takeBack(dialog: HTMLDialogElement): () => void {
   const earlier = pageGlobal<BackHook>(backHook)
   const goBack: BackHook = (...values) => {
-    const isCovered = dialog.querySelector('#kvdPelorixDialogOverlay') !== null
-    if (!dialog.open || isCovered) return earlier ? earlier(...values) : 'not_handled'
+    if (!dialog.open || chatAsks()) return earlier ? earlier(...values) : 'not_handled'
     dialog.close()
     return 'thread_closed'
   }

@@ -6,7 +6,7 @@ import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { doors } from '../../core/later.ts'
 import { same } from '../../core/names.ts'
-import { page, qxPageVisible, setText } from '../../core/page.ts'
+import { chatAsks, page, qxPageVisible, setText } from '../../core/page.ts'
 import { filmTooLarge, watchFilm } from '../../message-view/media/films.ts'
 import {
   isDeviceStory,
@@ -74,7 +74,7 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
   const viewers = isOwn && !isLocal ? kvdChatStoryOwnerViewers(dialog, story, owner, media, sync, addStory) : undefined
 
   const isHeld = (): boolean =>
-    sheet.isOpen || !qxPageVisible() || isHolding() || Boolean(viewers?.expanded || replies?.paused)
+    chatAsks() || sheet.isOpen || !qxPageVisible() || isHolding() || Boolean(viewers?.expanded || replies?.paused)
 
   const playback = storyPlayback({
     dialog,
@@ -128,7 +128,7 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
 
   /** The story is over: the member's next one, or the gallery. Reactions that are still flying are waited for. */
   function finish(): void {
-    if (!dialog.open || isArchived || closeOutro || viewers?.expanded || !isSignedIn()) return
+    if (!dialog.open || isArchived || closeOutro || viewers?.expanded || chatAsks() || !isSignedIn()) return
     if (replies?.holdsEnd || (listener && (isPaused() || listener.holdsEnd))) return
     const next = nextOfMember()
     if (next) return goTo(next)
@@ -196,6 +196,14 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
       sync()
     }
     document.addEventListener('visibilitychange', look, { signal: ended.signal })
+    // What the chat says above the story comes into its dialog, and leaves it once it is read.
+    let wasAsked = false
+    const lookAbove = () => {
+      if (wasAsked === chatAsks()) return
+      wasAsked = !wasAsked
+      sync()
+    }
+    new MutationObserver(lookAbove).observe(dialog, { childList: true })
   }
 
   function show(): void {

@@ -3,7 +3,7 @@
  * captured is taken from the surface that the member sees.
  */
 import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
-import { publish } from '../../core/page.ts'
+import { chatAsks, publish } from '../../core/page.ts'
 import { createRenderer } from '../effects/effect-renderer.ts'
 import { videoTypesFor } from '../ground/camera-recorder.ts'
 import { framePace } from '../ground/frame-pace.ts'
@@ -56,9 +56,12 @@ export function openStoryCamera(options: StoryCameraOptions): { close(): void } 
       restart: (reportsFailure) => void startCamera(camera, camera.facing, { resetsTorch: true, reportsFailure }),
     },
   })
-  /** The app's Back key. Whoever kept this hook after the camera's end reaches the one before it. */
+  /**
+   * The app's Back key. What the chat says above the camera is for the hook before this one, as is everything for whoever
+   * kept this one after the camera's end.
+   */
   const ownHook: BackHook = function (...args) {
-    if (camera.closed.aborted) return earlierHook ? earlierHook.apply(this, args) : 'not_handled'
+    if (camera.closed.aborted || chatAsks()) return earlierHook ? earlierHook.apply(this, args) : 'not_handled'
     if (!closeLibrary(camera)) dismiss()
     return 'thread_closed'
   }

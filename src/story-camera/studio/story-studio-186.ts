@@ -2,7 +2,7 @@
  * Turns the chat's story composer into a full-screen editor. The composer keeps what it does: audience, upload and its
  * failures stay the chat's. The editor adds layers, effects and sound around it, and one way back through all of them.
  */
-import { $, isLaidOut } from '../../core/page.ts'
+import { chatAsks, isLaidOut } from '../../core/page.ts'
 import { html } from '../../core/text.ts'
 import { loopPreview } from '../ground/loop-preview.ts'
 import { linkSheet } from '../module-folder.ts'
@@ -151,9 +151,6 @@ function takeWaysBack(studio: Studio, backButton: HTMLButtonElement, signal: Abo
     if (world.kvdStoryStudioBack === back) delete world.kvdStoryStudioBack
   })
 }
-
-/** A question of the chat lies above everything and has a way back of its own. */
-const chatAsks = (): boolean => isLaidOut($('kvdPelorixDialogOverlay'))
 
 function stepBack(studio: Studio): boolean {
   const { dialog, pages } = studio
