@@ -5,7 +5,7 @@
  */
 import { dateOf, siteTime } from '../core/clock.ts'
 import { guard } from '../core/guard.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
+import { alertUntilRead } from '../core/layers/dialogs.ts'
 import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
 import type { ApiResult } from '../core/records.ts'
 import { fill, html, type Markup } from '../core/text.ts'
@@ -38,6 +38,8 @@ let nextAt = 0
 const listLoads = turns()
 /** Of reminders that this page has shown, as far as the server has not heard of it. */
 const shown = new Set<number>()
+/** Those that wait in a dialog until they are read. */
+const unread = new Set<number>()
 
 async function ask<Fields>(action: string): Promise<ApiResult & Partial<Fields>> {
   const told = [...shown]
@@ -63,11 +65,8 @@ export async function kvdReminderCheckDue(): Promise<void> {
   isAsking = true
   const answer = await ask<{ due: Reminder[]; next: Reminder | null }>('due_reminders')
   isAsking = false
-  const due = ((answer.ok && answer.due) || []).filter(({ id }) => !shown.has(id))
-  for (const { id, note, remind_at } of due) {
-    shown.add(id)
-    kvdReminderNotify(note, remind_at)
-  }
+  const due = ((answer.ok && answer.due) || []).filter(({ id }) => !shown.has(id) && !unread.has(id))
+  for (const reminder of due) void kvdReminderNotify(reminder)
   if (answer.ok) kvdReminderSchedule(answer.next)
   else kvdReminderSchedule({ remind_at: nextAt }, longestWaitMs)
   if (due.length) await kvdReminderLoadList()
@@ -76,9 +75,14 @@ export async function kvdReminderCheckDue(): Promise<void> {
 /** When a reminder is as near as this, whoever comes back to the page is told at once. */
 export const isReminderNear = (ms: number): boolean => nextAt > 0 && nextAt * 1000 - siteTime() < ms
 
-function kvdReminderNotify(note: string, remindAt: number): void {
+async function kvdReminderNotify({ id, note, remind_at }: Reminder): Promise<void> {
   const body = note || 'Emlékeztető'
-  if (!guard(() => showNotification(body, remindAt), false)) showDialog(`Emlékeztető: ${body}`)
+  if (guard(() => showNotification(body, remind_at), false)) return void shown.add(id)
+  unread.add(id)
+  await alertUntilRead(`Emlékeztető: ${body}`)
+  unread.delete(id)
+  shown.add(id)
+  await kvdReminderLoadList()
 }
 
 /** Answers whether it could be shown. */
@@ -98,13 +102,6 @@ function showNotification(body: string, remindAt: number): boolean {
     notification.close()
   }
   return true
-}
-
-let lastDialog: Promise<unknown> = Promise.resolve()
-
-/** One after the other: a newer dialog takes the place of an open one, and its reminder would go unread. */
-function showDialog(text: string): void {
-  lastDialog = lastDialog.then(() => kvdAlert(text))
 }
 
 /** Also finds the next reminder to wait for. A failed load leaves the list as it is. */

@@ -3,7 +3,7 @@
  * lives. A member who has refused the position still gets the alarm out. Who may manage alarms ends them here, too.
  */
 import { guard } from '../core/guard.ts'
-import { kvdAlert, kvdConfirm, onDialogClosed } from '../core/layers/dialogs.ts'
+import { alertUntilRead, kvdAlert, kvdConfirm, onDialogClosed } from '../core/layers/dialogs.ts'
 import { $, isLaidOut, page, setText } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { num } from '../core/text.ts'
@@ -52,7 +52,7 @@ interface Started {
 function begin({ id, unheard }: Started, status: string, isBad = false): void {
   activeId = num(id)
   kvdSosStatus(unheard ? `SOS elküldve • ${callThem}` : status, isBad || unheard === 1)
-  if (unheard) void kvdAlert(callThem, { title: 'SOS elküldve' })
+  if (unheard) void alertUntilRead(callThem, { title: 'SOS elküldve' })
 }
 
 function kvdSosStatus(text: string, isBad = false): void {
@@ -78,7 +78,7 @@ async function kvdStartSos(): Promise<void> {
 function fail(problem: string): void {
   const title = 'SOS nem indult'
   kvdSosStatus(`${title}: ${problem}`, true)
-  if (!isLaidOut($('kvdPelorixSosStatus'))) void kvdAlert(problem, { title })
+  if (!isLaidOut($('kvdPelorixSosStatus'))) void alertUntilRead(problem, { title })
 }
 
 /** Answers why there is no alarm, '' when there is one. */

@@ -2,7 +2,7 @@
 import { chat, me } from '../core/chat.ts'
 import { sinceMs, when } from '../core/clock.ts'
 import { recall, remember } from '../core/device/device-store.ts'
-import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
+import { kvdAlert, kvdConfirm, readingMs } from '../core/layers/dialogs.ts'
 import { displayName, same } from '../core/names.ts'
 import type { SosAlarm } from '../core/records.ts'
 import { num } from '../core/text.ts'
@@ -10,8 +10,6 @@ import { webAddress } from '../core/web-address.ts'
 
 /** The newest alarm that was looked at on this device. */
 const seenKey = 'kvd_sos_seen'
-/** Nobody reads it faster: a key that was meant for a message has answered. */
-const readingMs = 700
 
 let isShowing = false
 /** The same for this page: the device may refuse to keep it, and the alarm would come back for ever. */

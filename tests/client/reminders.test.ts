@@ -4,6 +4,7 @@ import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
 import { chat } from '../../src/core/chat.ts'
+import { kvdAlert } from '../../src/core/layers/dialogs.ts'
 import { $ } from '../../src/core/page.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/ground/home-state.ts'
@@ -111,7 +112,7 @@ test('it looks again when the next one is due, at least once a minute, and rarel
   }
 })
 
-test('due ones are shown by the system, or else one after the other in a dialog', async () => {
+test('due ones are shown by the system', async () => {
   const due = [reminder(1, now() - 1), { ...reminder(2, now()), note: '' }]
   site.answer('due_reminders', { ok: true, due, next: null })
   systemNotifications('granted')
@@ -122,13 +123,36 @@ test('due ones are shown by the system, or else one after the other in a dialog'
     { title, body: 'Emlékeztető', tag: `qxchat-reminder-${due[1]!.remind_at}` },
   ])
 
-  systemNotifications('denied')
-  await kvdReminderCheckDue()
-  for (const text of ['Emlékeztető: Jegyzet 1', 'Emlékeztető: Emlékeztető']) {
-    await vi.waitFor(() => expect(document.querySelector('.kvdPelorixDialogBody')?.textContent).toBe(text))
-    document.querySelector<HTMLElement>('.kvdPelorixDialogOk')!.click()
-  }
   expect(shown).toHaveLength(2)
+})
+
+test('without those, each waits in a dialog until it is read, and only then the server hears of it', async () => {
+  const due = [reminder(3, now() - 1), { ...reminder(4, now()), note: '' }]
+  site.answer('due_reminders', { ok: true, due, next: null })
+  const text = () => document.querySelector('.kvdPelorixDialogOverlay.show .kvdPelorixDialogBody')?.textContent
+  const answer = () => document.querySelector<HTMLElement>('.kvdPelorixDialogOk')!.click()
+  const told = () => site.asked('reminders').flatMap(({ body }) => body.shown)
+  void kvdAlert('Nem ment el.')
+  await kvdReminderCheckDue()
+  await kvdReminderCheckDue()
+  await vi.waitFor(() => expect(text()).toBe('Nem ment el.'))
+  answer()
+  await vi.waitFor(() => expect(text()).toBe('Emlékeztető: Jegyzet 3'))
+  // An Enter that was meant for a message, and an alarm in its place.
+  answer()
+  await vi.waitFor(() => expect(text()).toBe('Emlékeztető: Jegyzet 3'))
+  void kvdAlert('SOS')
+  await vi.waitFor(() => expect(text()).toBe('SOS'))
+  answer()
+  const clock = vi.spyOn(Date, 'now')
+  for (const [at, body] of ['Jegyzet 3', 'Emlékeztető'].entries()) {
+    await vi.waitFor(() => expect(text()).toBe(`Emlékeztető: ${body}`))
+    expect(told()).toEqual([3].slice(0, at))
+    clock.mockReturnValue(Date.now() + 5000)
+    answer()
+  }
+  await vi.waitFor(() => expect(told()).toEqual([3, 4]))
+  expect(text()).toBeUndefined()
 })
 
 test('the server hears which were shown, at the latest with the next question', async () => {

@@ -49,6 +49,12 @@ const question = () => document.querySelector('.kvdPelorixDialogOverlay.show .kv
 const answer = (button: 'Ok' | 'Cancel') =>
   document.querySelector<HTMLElement>(`.kvdPelorixDialogOverlay.show .kvdPelorixDialog${button}`)!.click()
 
+/** Takes longer than to press a button. */
+function read(): void {
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
+  answer('Ok')
+}
+
 async function raise(): Promise<void> {
   $('kvdPelorixSosBtn')!.click()
   await vi.waitFor(() => expect(question()).toContain('Biztos megnyomod az SOS riasztást?'))
@@ -92,8 +98,15 @@ test('who has left the menu learns that no alarm has gone out', async () => {
   await vi.waitFor(() => expect(question()).toContain('Biztos megnyomod'))
   kvdChatHomeSelect('chats')
   answer('Ok')
-  await vi.waitFor(() => expect(question()).toBe('A készülék most nem tudja, hol van.'))
+  const problem = 'A készülék most nem tudja, hol van.'
+  await vi.waitFor(() => expect(question()).toBe(problem))
+  // Another dialog in its place is no answer.
+  void kvdAlert('Nem ment el.')
+  await vi.waitFor(() => expect(question()).toBe('Nem ment el.'))
   answer('Ok')
+  await vi.waitFor(() => expect(question()).toBe(problem))
+  read()
+  await vi.waitFor(() => expect(question()).toBeUndefined())
 })
 
 test('it tells where the device is, again and again', async () => {
@@ -131,7 +144,7 @@ test('the member reads that nobody has heard it, until somebody has', async () =
   site.answer('sos_ping', { ok: true, unheard: 1 })
   await raise()
   await vi.waitFor(() => expect(question()).toBe('Halvo telefonja nem kap értesítést. Hívd fel!'))
-  answer('Ok')
+  read()
   moveTo(device)
   await vi.waitFor(() => expect(status().textContent).toMatch(/^SOS aktív .*Hívd fel!$/))
   expect(status().classList.contains('is-bad')).toBe(true)
@@ -154,8 +167,7 @@ test('the owner sees each new alarm at once, and once', async () => {
   // An Enter that was meant for a message.
   answer('Ok')
   await vi.waitFor(() => expect([title(), openMap.mock.calls.length]).toEqual(['🚨 SOS: Eszter', 0]))
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
-  answer('Ok')
+  read()
   await vi.waitFor(() => expect(title()).toBe('🚨 SOS: Bence'))
   expect(String(openMap.mock.calls[0]![0])).toBe(map_url)
 
@@ -164,8 +176,7 @@ test('the owner sees each new alarm at once, and once', async () => {
   await vi.waitFor(() => expect(question()).toBe('Nem ment el.'))
   answer('Ok')
   await vi.waitFor(() => expect(question()).toContain('Nem tudjuk, hol van: hívd fel!'))
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
-  answer('Ok')
+  read()
   await vi.waitFor(() => expect(title()).toBeUndefined())
   // Nor on a device that keeps nothing.
   localStorage.clear()

@@ -5,7 +5,7 @@
 import { sinceMs } from '../clock.ts'
 import { hasMouse } from '../device/device-platform.ts'
 import { followers } from '../followers.ts'
-import { pageGlobal, publish } from '../page.ts'
+import { chatAsks, pageGlobal, publish } from '../page.ts'
 import { build, html } from '../text.ts'
 import { takeBackPresses } from './back-press.ts'
 import { placeDialog, releaseDialog, updateDialogViewportLift } from './dialog-place.ts'
@@ -29,6 +29,8 @@ type Answer = string | boolean | null
 const fadeMs = 160
 /** Letters come faster than this after one another while somebody types. */
 const typingMs = 700
+/** Nobody reads faster what comes by itself: a key that was meant for a message has answered. */
+export const readingMs = 700
 
 const opening = followers()
 const closed = followers()
@@ -57,6 +59,28 @@ export const kvdConfirm = (message: unknown, options?: DialogOptions): Promise<b
 export const kvdPrompt = (message: unknown, text?: unknown, options?: DialogOptions): Promise<string | null> =>
   showDialog('prompt', message, text, options) as Promise<string | null>
 
+const unread: { message: string; options?: DialogOptions; read(): void }[] = []
+
+/**
+ * For what nobody may miss. It takes nobody's place, comes back when another dialog has taken its own, and settles once
+ * it is read.
+ */
+export const alertUntilRead = (message: string, options?: DialogOptions): Promise<void> =>
+  new Promise((read) => {
+    unread.push({ message, options, read })
+    void showUnread()
+  })
+
+async function showUnread(): Promise<void> {
+  while (unread[0] && !chatAsks()) {
+    const [{ message, options, read }] = unread
+    const shownAt = Date.now()
+    if (!(await kvdAlert(message, options)) || sinceMs(shownAt) < readingMs) continue
+    unread.shift()
+    read()
+  }
+}
+
 /** Called before each dialog shows. */
 export const onDialogOpening = opening.add
 
@@ -84,7 +108,10 @@ async function showDialog(kind: Kind, message: unknown, text: unknown, options: 
         close(shown)
         resolve(answer)
         // Whoever asks one question after the other comes first.
-        setTimeout(() => open || closed.tell())
+        setTimeout(() => {
+          if (!open) closed.tell()
+          void showUnread()
+        })
       },
     }
     reveal(shown, kind)
