@@ -78,6 +78,24 @@ test('a folder leads to the list, but not from below a conversation that was ope
   homeFolder.open = ''
 })
 
+test('what opens below a question gets neither its keys nor its Back', async () => {
+  installGroupDialog()
+  chat.state = sampleState()
+  const asked = kvdConfirm('Biztos?')
+  const yes = document.querySelector('.kvdPelorixDialogOk')
+  await vi.waitFor(() => expect(document.activeElement).toBe(yes))
+  openGroup()
+  expect([$('kvdQxGroupModal')!.hidden, document.activeElement]).toEqual([false, yes])
+  // As a conversation does.
+  const leave = vi.fn()
+  const release = watchBackPresses(leave)
+  await pressBack()
+  expect([await asked, leave.mock.calls.length]).toEqual([false, 0])
+  release()
+  await pressBack()
+  expect($('kvdQxGroupModal')!.hidden).toBe(true)
+})
+
 test('with several layers that nobody has pressed on, one Back closes one', async () => {
   const closed: string[] = []
   const release = new Map<string, () => void>()

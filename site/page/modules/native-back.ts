@@ -4,6 +4,7 @@
  * (stories, the camera) put a hook of their own in front of this one while they are open.
  */
 import { chatHistoryState } from '../../../src/conversation/opening/browser-history.ts'
+import { pressEscape } from '../../../src/core/layers/back-press.ts'
 import { topmostModal } from '../../../src/core/layers/dialog-place.ts'
 import { $, chatAsks, publish } from '../../../src/core/page.ts'
 
@@ -21,10 +22,6 @@ function closeBrowserDialog(): boolean {
   if (dialog.dispatchEvent(new Event('cancel', { cancelable: true }))) dialog.close()
   return true
 }
-
-/** Whatever can be left by Escape answers it, the topmost first. */
-const pressEscape = (target: EventTarget): boolean =>
-  !target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
 
 /** The message box hears only its own keys. */
 const endEdit = (): boolean => pressEscape($('kvdPelorixIn') ?? document)

@@ -2,10 +2,13 @@
  * A phone's Back in the browser would leave the conversation. While a layer covers it, Back is an Escape on that layer,
  * where the browser lets a page know of it. The Android app has a way of its own.
  */
-export const takeBackPresses = (layer: HTMLElement): (() => void) =>
-  watchBackPresses(() =>
-    layer.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true })),
-  )
+import { chatAsks } from '../page.ts'
+
+export const takeBackPresses = (layer: HTMLElement): (() => void) => watchBackPresses(() => pressEscape(layer))
+
+/** Answers whether anybody has left for it. */
+export const pressEscape = (target: EventTarget): boolean =>
+  !target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
 
 /** Of watchers that began without a press between them, the browser ends all with one Back. It was for the last one. */
 let isAnswered = false
@@ -19,7 +22,9 @@ export function watchBackPresses(answer: () => void): () => void {
       if (!isAnswered) {
         isAnswered = true
         setTimeout(() => (isAnswered = false))
-        answer()
+        // Whoever began to watch while the chat was asking something lies below that.
+        if (chatAsks()) pressEscape(document)
+        else answer()
       }
       // It may have been for a question above the layer.
       if (watcher) watch()

@@ -4,7 +4,7 @@
  */
 import { hasMouse } from '../device/device-platform.ts'
 import { guardEach } from '../guard.ts'
-import { setHidden } from '../page.ts'
+import { chatAsks, setHidden } from '../page.ts'
 import { takeBackPresses } from './back-press.ts'
 import { tabWithin } from './layer-keys.ts'
 import { ignoreSecondTapNow } from './second-tap.ts'
@@ -38,7 +38,8 @@ export function openLayer(
   open.push({ layer, leave, end, owner: document.activeElement, releaseBack: takeBackPresses(layer) })
   document.addEventListener('keydown', pressKey)
   setHidden(layer, false)
-  first?.focus({ preventScroll: true })
+  // Below a question of the chat, which came while this one was on its way, the next key would press something unseen.
+  if (!chatAsks()) first?.focus({ preventScroll: true })
 }
 
 /** Hides it. The focus goes back to where it was, unless somebody else has taken it meanwhile. */
