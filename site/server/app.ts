@@ -51,7 +51,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
   app.addContentTypeParser('*', async (request: FastifyRequest, body: IncomingMessage) => {
     const isShort = Number(request.headers['content-length']) <= longestOfStrangers
     const member = isShort ? null : signedIn(site, request)
-    return member ? inTurnOfMember(member.id, () => readText(body)) : readText(body, longestOfStrangers)
+    return member ? inTurnOfMember(member.id, body, () => readText(body)) : readText(body, longestOfStrangers)
   })
   await app.register(cookie)
   await app.register(multipart, { throwFileSizeLimit: false, limits: formLimits, isPartAFile })

@@ -205,6 +205,15 @@ test('one member fills a part of the disk in a day, and nobody else notices', ()
   takeRoom(2, film)
 })
 
+test('uploads that break off while they wait for their turn leave it to others', async () => {
+  const sending = hang(site.address, anna.cookie, 10, form, '--b\r\n')
+  await siteRests()
+  const waiting = hang(site.address, anna.cookie, 30, form, '--b\r\n')
+  await siteRests()
+  for (const socket of [...waiting, ...sending]) socket.destroy()
+  expect(await sendPhoto('GIF89a')).toMatchObject({ ok: true })
+})
+
 test('a phone that loses its line again and again can go on sending photos', async () => {
   // Its minutes are seconds.
   const hurry = `

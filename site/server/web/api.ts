@@ -141,7 +141,7 @@ export function isFromOurPages(request: FastifyRequest): boolean {
 async function readRequest(site: Site, { id }: Caller, request: FastifyRequest): Promise<Form> {
   const asked = query(request)
   if (request.isMultipart()) {
-    const form = await inTurnOfMember(id, () => readForm(request, site.settings.temporaryFolder))
+    const form = await inTurnOfMember(id, request.raw, () => readForm(request, site.settings.temporaryFolder))
     return { fields: { ...asked, ...form.fields }, files: form.files }
   }
   return { fields: { ...asked, ...recordIn(request.body) }, files: [] }

@@ -40,7 +40,14 @@ export const isPartAFile = (_: unknown, type?: string, fileName?: string): boole
   fileName !== undefined || type !== 'text/plain'
 
 /** Nobody waits for the bodies of others. Photos come one or two at a time from each of a member's devices. */
-export const inTurnOfMember = fewAtOnce({ atOnce: Infinity, ofOne: 10, waitingOfOne: 50, waiting: Infinity })
+const inTurn = fewAtOnce({ atOnce: Infinity, ofOne: 10, waitingOfOne: 50, waiting: Infinity })
+
+/** `read` begins when the member's other bodies leave it room, and never for one that has broken off meanwhile. */
+export function inTurnOfMember<T>(memberId: number, body: Readable, read: () => Promise<T>): Promise<T> {
+  const end = new AbortController()
+  body.once('close', () => end.abort(new Refusal('bad_request')))
+  return inTurn(memberId, read, end.signal)
+}
 
 export interface Form {
   fields: Record<string, unknown>
