@@ -17,6 +17,7 @@ import { installStoryEffects } from './stories/story-effects.ts'
 import { asksForAction, createApi, sendFailure, sendStoredFile } from './web/api.ts'
 import { installAppPackage } from './web/app-package.ts'
 import { formLimits, inTurnOfMember, isPartAFile, longestOfStrangers, readText } from './web/form.ts'
+import { turnOnLine } from './web/one-by-one.ts'
 import { openPackedFiles } from './web/packed-files.ts'
 import { installPages, sendDeadEnd } from './web/pages.ts'
 import { installRealtime, installSocket, socketOptions } from './web/realtime.ts'
@@ -47,6 +48,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     // A proxy on this machine may say who really asked, and that it was over https.
     trustProxy: 'loopback',
   })
+  app.addHook('onRequest', ({ raw }, reply) => turnOnLine(raw, reply.raw))
   app.removeAllContentTypeParsers()
   app.addContentTypeParser('*', async (request: FastifyRequest, body: IncomingMessage) => {
     const isShort = Number(request.headers['content-length']) <= longestOfStrangers

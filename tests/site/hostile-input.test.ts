@@ -14,12 +14,17 @@ import { takeRoom } from '../../site/server/files/disk-room.ts'
 import { turnOfMember } from '../../site/server/web/turns-of-member.ts'
 import { anna, bence, shareSite, site, startSite, until, type Answer, type SignedIn } from './server.ts'
 
-/** Runs in the server's process: tells how much processor time it has used, and the most memory that it ever had. */
+/**
+ * Runs in the server's process: tells how much processor time it has used, the most memory that it ever had, and how many
+ * files it has open.
+ */
 const meter = `
+  import { readdirSync } from 'node:fs'
   import { createServer } from 'node:http'
   createServer((_, answer) => {
     const { userCPUTime, systemCPUTime, maxRSS } = process.resourceUsage()
-    answer.end(JSON.stringify({ ms: (userCPUTime + systemCPUTime) / 1000, mb: maxRSS / 1024 }))
+    const files = readdirSync('/dev/fd').length
+    answer.end(JSON.stringify({ ms: (userCPUTime + systemCPUTime) / 1000, mb: maxRSS / 1024, files }))
   }).listen(process.env.CHAT_DATA + '/meter').unref()`
 
 shareSite({ env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(meter)}` } })
@@ -31,7 +36,7 @@ beforeAll(async () => {
   conversation_id = (await anna.api('create_private', { target: 'Bence' })).conversation_id
 })
 
-async function used(): Promise<{ ms: number; mb: number }> {
+async function used(): Promise<{ ms: number; mb: number; files: number }> {
   const [answer] = await once(get({ socketPath: join(site.dataFolder, 'meter') }), 'response')
   return JSON.parse((await answer.toArray()).join(''))
 }
@@ -51,10 +56,10 @@ const number = (bytes: number, value: number) => {
 }
 const box = (kind: string, ...inside: string[]) => number(4, 8 + inside.join('').length) + kind + inside.join('')
 
-function sendPhoto(content: string): Promise<Answer> {
+function sendPhoto(content: string, name = 'kép.heic'): Promise<Answer> {
   const form = new FormData()
   form.set('conversation_id', String(conversation_id))
-  form.set('file', new File([new Uint8Array(Buffer.from(content, 'latin1'))], 'kép.heic'))
+  form.set('file', new File([new Uint8Array(Buffer.from(content, 'latin1'))], name))
   return anna.api('send', form)
 }
 
@@ -75,12 +80,21 @@ function hang(address: string, cookie: string, count: number, headers: string, b
   for (const socket of sockets) socket.write(`${head}${headers}\r\n\r\n${body}`)
   return sockets
 }
-async function askInOneGo(): Promise<void> {
+/** Nobody takes the answers. */
+async function askInOneGo(lines: number, times: number, path = '/chat/'): Promise<void> {
   const { port, hostname } = new URL(site.address)
-  const sockets = Array.from({ length: 50 }, () => connect(Number(port), hostname).on('error', () => {}))
-  for (const socket of sockets) socket.write('GET /chat/ HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(2000))
+  const sockets = Array.from({ length: lines }, () => connect(Number(port), hostname).on('error', () => {}))
+  const ask = `GET ${path} HTTP/1.1\r\nHost: x\r\nCookie: ${anna.cookie}\r\n\r\n`
+  for (const socket of sockets) socket.write(ask.repeat(times))
   await siteRests()
   for (const socket of sockets) socket.destroy()
+  await siteRests()
+}
+async function askForPhotoInOneGo(): Promise<void> {
+  const { message } = await sendPhoto('GIF89a'.padEnd(3_000_000), 'kép.gif')
+  const { files } = await used()
+  await askInOneGo(50, 10, message.file_url)
+  expect((await used()).files).toBeLessThan(files + 20)
 }
 /** The site has to keep what they have sent. */
 async function beginRequests(count: number, headers: string, body: string, cookie = ''): Promise<void> {
@@ -121,7 +135,8 @@ const costly: [name: string, attack: () => Promise<unknown>][] = [
   ['unfinished forms', () => beginRequests(60, form, records.join(''), anna.cookie)],
   ['bodies in splinters', () => beginRequests(30, 'Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(60_000))],
   ['a large script, 500 times', loadAppScript],
-  ['thousands of requests in one go', askInOneGo],
+  ['thousands of requests in one go', () => askInOneGo(25, 2000)],
+  ['a large photo again and again over a line that breaks', askForPhotoInOneGo],
   ['a socket that subscribes without an end', () => speak(anna, { type: 'subscribe', channels }, 5000)],
 ]
 
@@ -211,7 +226,7 @@ test('uploads that break off while they wait for their turn leave it to others',
   const waiting = hang(site.address, anna.cookie, 30, form, '--b\r\n')
   await siteRests()
   for (const socket of [...waiting, ...sending]) socket.destroy()
-  expect(await sendPhoto('GIF89a')).toMatchObject({ ok: true })
+  expect(await sendPhoto('GIF89a', 'kép.gif')).toMatchObject({ ok: true })
 })
 
 test('a phone that loses its line again and again can go on sending photos', async () => {
