@@ -1,3 +1,5 @@
+import Libsql from 'libsql'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startSite, type TestSite } from './server.ts'
 
@@ -132,6 +134,21 @@ test('a session ends here or from another device, and survives a restart', async
   expect([await logout.json(), logout.headers.get('clear-site-data')]).toEqual([{ ok: true }, '"cache"'])
   expect(await computer.api('state')).toMatchObject({ ok: false, err: 'session_expired' })
   expect(await (await computer.fetch('/chat/')).text()).toContain('kvdQxLoginCard')
+})
+
+test('of more than 200 sessions the one unused for longest ends', async () => {
+  const phone = await site.signIn('Éva')
+  await site.restart(() => {
+    const db = new Libsql(join(site.dataFolder, 'chat.db'))
+    db.exec(`WITH RECURSIVE many (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM many WHERE n < 199)
+      INSERT INTO sessions (token_hash, member_id, created_at, used_at)
+      SELECT n, id, 0, unixepoch() + 60 FROM many, members WHERE name = 'Éva'`)
+    db.close()
+  })
+  const socket = await phone.socket()
+  await site.signIn('Éva')
+  await socket.closed
+  expect(await phone.api('state')).toEqual({ ok: false, err: 'session_expired' })
 })
 
 test("a member's devices are their own", async () => {

@@ -6,7 +6,7 @@ import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import { nameKey } from '../members/members.ts'
 import { hashPassword, isPassword, longestPassword } from '../members/passwords.ts'
-import { endSessions, needsCode, openSession, sessionsOf } from '../members/sessions.ts'
+import { endSessions, endSurplusSessions, needsCode, openSession, sessionsOf } from '../members/sessions.ts'
 import { isAccessCode, spendAccessCode } from './access-codes.ts'
 import { isPutOut, letBackIn } from './devices.ts'
 import { networksOf } from './networks.ts'
@@ -106,8 +106,7 @@ async function enter(site: Site, entry: Entry, network: string, nobody: string):
   const member = site.db.get('SELECT id, password FROM members WHERE name_key = ?', nameKey(name))
   const isRight = await isPassword(password, member?.password ?? nobody, network)
   if (!member) return null
-  if (isRight)
-    return isPutOut(site, member.id, cookies) ? { message: needsCode } : { token: openSession(site, member.id) }
+  if (isRight) return isPutOut(site, member.id, cookies) ? { message: needsCode } : letIn(site, member.id)
   const code = password.trim()
   return isAccessCode(site, member.id, code, network) ? enterByCode(site, member.id, code, entry, network) : null
 }
@@ -130,6 +129,13 @@ async function enterByCode(
     site.db.run('UPDATE members SET password = ? WHERE id = ?', hash, memberId)
     endSessions(site, memberId, sessionsOf(site, memberId), 'session_revoked')
     letBackIn(site, memberId, cookies)
-    return { token: openSession(site, memberId) }
+    return letIn(site, memberId)
   })
 }
+
+const letIn = (site: Site, memberId: number): LoginResult =>
+  site.db.write(() => {
+    const token = openSession(site, memberId)
+    endSurplusSessions(site, memberId)
+    return { token }
+  })

@@ -13,6 +13,10 @@ export const sessionCookie = 'pelorix_session'
 
 export const sessionDays = 90
 const daySeconds = 86_400
+/** Of one member. Whatever ends all of them goes through each. */
+const mostSessions = 200
+/** Those that have ended give way first, then those that were used longest ago. */
+const lastToGo = `ended = '' DESC, used_at DESC, id DESC`
 /** The last use is written down this often. */
 const useSeconds = 3600
 
@@ -99,6 +103,17 @@ export function endSessions(site: Site, memberId: number, sessionIds: number[], 
 export const sessionsOf = ({ db }: Pick<Site, 'db'>, memberId: number): number[] =>
   db.all(`SELECT id FROM sessions WHERE member_id = ? AND ended = ''`, memberId).map(({ id }) => id)
 
+/** Call it with every new session. */
+export function endSurplusSessions(site: Site, memberId: number): void {
+  const { db } = site
+  const surplus = db
+    .all(`SELECT id FROM sessions WHERE member_id = ? ORDER BY ${lastToGo} LIMIT -1 OFFSET ${mostSessions}`, memberId)
+    .map(({ id }) => id)
+  if (!surplus.length) return
+  endSessions(site, memberId, surplus, 'session_revoked')
+  for (const id of surplus) db.run('DELETE FROM sessions WHERE id = ?', id)
+}
+
 /** Sessions go with their member; their devices still have to hear why. */
 export function rememberExpelled({ db }: Pick<Site, 'db'>, memberId: number): void {
   db.run('INSERT INTO expelled_sessions SELECT token_hash, ? FROM sessions WHERE member_id = ?', nowSeconds(), memberId)
@@ -125,5 +140,11 @@ export function inheritPushes({ db }: Pick<Site, 'db'>, before: string | undefin
 export function forgetOldSessions({ db }: Pick<Site, 'db'>): void {
   const oldest = nowSeconds() - sessionDays * daySeconds
   db.run('DELETE FROM sessions WHERE used_at < ?', oldest)
+  // From the time when there was no limit.
+  db.run(
+    `DELETE FROM sessions WHERE id IN (SELECT id FROM (
+       SELECT id, row_number() OVER (PARTITION BY member_id ORDER BY ${lastToGo}) AS place FROM sessions
+     ) WHERE place > ${mostSessions})`,
+  )
   db.run('DELETE FROM expelled_sessions WHERE removed_at < ?', oldest)
 }

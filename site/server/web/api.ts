@@ -24,6 +24,9 @@ export interface Api {
 /** What says little is always heard, such as a call for help. */
 const usualBytes = 4096
 
+/** More than there are living sessions: nothing tells here of those that have ended. */
+const mostViews = 20_000
+
 export function createApi(site: Site, subjects: Subject[]): Api {
   const actions = new Map(subjects.flatMap((subject) => Object.entries(subject.actions ?? {})))
   const reads = new Map(subjects.flatMap((subject) => Object.entries(subject.reads ?? {})))
@@ -33,9 +36,11 @@ export function createApi(site: Site, subjects: Subject[]): Api {
 
   function openedAt(sessionId: number, conversation: string): number {
     const before = views.get(sessionId)
-    if (!conversation || before?.conversation === conversation) return before?.openedAt ?? 0
+    const isKnown = before?.conversation === conversation
+    if (isKnown || !/^\d{1,15}$/.test(conversation)) return before?.openedAt ?? 0
     const view = { conversation, openedAt: before ? Date.now() / 1000 : 0 }
     views.set(sessionId, view)
+    if (views.size > mostViews) views.delete(views.keys().next().value!)
     return view.openedAt
   }
 
