@@ -220,6 +220,30 @@ test('one member fills a part of the disk in a day, and nobody else notices', ()
   takeRoom(2, film)
 })
 
+test('short texts without an end fill no disk, and their member can still do everything else', async () => {
+  // Its kilobytes are megabytes.
+  const swell = `
+    import { createRequire } from 'node:module'
+    const { prototype } = createRequire(process.cwd() + '/')('libsql')
+    const { prepare } = prototype
+    prototype.prepare = function (sql) {
+      return prepare.call(this, sql.replace('page_count * page_size', '1000 * page_count * page_size'))
+    }`
+  const swollen = await startSite({
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(swell)}` },
+  })
+  const [sender, other] = await Promise.all(['Anna', 'Bence'].map(swollen.signIn))
+  const { conversation_id: id } = await sender!.api('create_private', { target: 'Bence' })
+  const send = (member: SignedIn) => member.api('send', { conversation_id: id, body: 'a'.repeat(3500) })
+  expect(await goOn(() => send(sender!))).toBeLessThan(100)
+  expect(await send(sender!)).toMatchObject({ err: 'disk_full' })
+  expect(await send(other!)).toMatchObject({ ok: true })
+  expect(await sender!.api('save_reminder', { note: 'Később', date: '2099-01-01', time: '08:00' })).toMatchObject({
+    ok: true,
+  })
+  await swollen.stop()
+})
+
 test('uploads that break off while they wait for their turn leave it to others', async () => {
   const sending = hang(site.address, anna.cookie, 10, form, '--b\r\n')
   await siteRests()

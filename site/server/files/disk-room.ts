@@ -26,13 +26,27 @@ export async function hasRoomForFiles(folder: string): Promise<boolean> {
   return false
 }
 
+const dayMs = 86_400_000
+
 /** Of one member in a day: some hundred films. More would fill the disk for everybody within an evening. */
 const mostOfMember = 5000 * megabyte
 
 /** Answers false when the member has taken up too much today. */
-export const mayTakeRoom = atMost(mostOfMember, 86_400_000)
+export const mayTakeRoom = atMost(mostOfMember, dayMs)
 
 /** Clients keep what is refused so, and send it when there is room again. */
 export function takeRoom(memberId: number, bytes: number): void {
   if (!mayTakeRoom(memberId, bytes)) throw new Refusal('disk_full')
 }
+
+/**
+ * Texts are short, but each leaves a mark for every member of a group, and a script sends hundreds a second. These are
+ * 4,000 a day to a thousand members: nobody writes so many. It is less than files leave to everything else.
+ */
+const mostOfAction = 200 * megabyte
+
+/**
+ * Counts what an action has added to the database. `who`: the member and the action, since whoever has sent too much can
+ * still read, delete and call for help.
+ */
+export const mayAdd = atMost<string>(mostOfAction, dayMs)

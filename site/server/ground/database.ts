@@ -24,6 +24,8 @@ export interface Database {
   get<T = Row>(sql: string, ...values: Value[]): T | undefined
   /** Answers the new row's id and how many rows changed. */
   run(sql: string, ...values: Value[]): { id: number; changes: number }
+  /** Of the file, in bytes. It grows by whole pages, and never shrinks: what is deleted leaves room for others. */
+  size(): number
   /** All or nothing. Inside another write it joins that one. */
   write<T>(work: () => T): T
   /** Becomes part of whatever is written next. On a full disk that fails, and the step comes with the write after it. */
@@ -56,6 +58,7 @@ export function unlessFull<T>(work: () => T, otherwise: T): T {
 }
 
 const patience = 'busy_timeout = 4000'
+const sizeOfFile = 'SELECT page_count * page_size AS bytes FROM pragma_page_count, pragma_page_size'
 
 export function openDatabase(folder: string): Database {
   openDataFolder(folder)
@@ -119,6 +122,7 @@ export function openDatabase(folder: string): Database {
       if (row) delete row._metadata
       return row as T | undefined
     },
+    size: () => (prepared(sizeOfFile).get([]) as Row).bytes,
     beforeNextWrite(step) {
       before = step
     },

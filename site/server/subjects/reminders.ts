@@ -203,9 +203,19 @@ async function save(site: Site, { caller, fields }: Request): Promise<Answer> {
   if (!repeated && open.length >= mostOpen) throw new Refusal('too_many_reminders')
   const { id } =
     repeated ?? db.run('INSERT INTO reminders (member_id, remind_at, note) VALUES (?, ?, ?)', caller.id, remindAt, note)
+  forgetUnlisted(db, caller.id)
   if (!flag(fields, 'gcal')) return { remind_at: remindAt }
   const isThere = repeated?.event_id || (await onceInCalendar(site, caller.id, { id, note, remindAt }))
   return { remind_at: remindAt, gcal: { ok: Boolean(isThere) } }
+}
+
+/** Nobody sees them any more, and the list would take longer with each. */
+function forgetUnlisted(db: Database, memberId: number): void {
+  const sent = 'FROM reminders WHERE member_id = ?1 AND sent_at > 0'
+  db.run(
+    `DELETE ${sent} AND id NOT IN (SELECT id ${sent} ORDER BY remind_at DESC, id DESC LIMIT ${mostSent})`,
+    memberId,
+  )
 }
 
 /** Reminders on their way into a calendar, by id. */

@@ -14,6 +14,8 @@ const longestNote = 200
 /** Of one member: as many run at a time, and as many ring within ten minutes. More would only bury other members' alarms. */
 const mostAlarms = 5
 const ringingSeconds = 600
+/** Ended ones of a member. Each new alarm looks through them. */
+const mostKept = 20
 /** Push services answer within a second. The member must not wait for one that doesn't. */
 const patienceMs = 4000
 /** The owner's open list follows the position this often. */
@@ -102,6 +104,11 @@ async function start(site: Site, { caller, fields }: Request): Promise<Answer> {
       text(fields, 'note', longestNote),
       // The phone shows those before it.
       rings ? 0 : isHeard,
+    )
+    db.run(
+      `DELETE FROM sos_alarms WHERE member_id = ?1 AND stopped_at > 0 AND id NOT IN (
+         SELECT id FROM sos_alarms WHERE member_id = ?1 ORDER BY id DESC LIMIT ${mostKept})`,
+      caller.id,
     )
     hub.announce({ kind: 'state' }, [owner])
     return { id }

@@ -4,7 +4,7 @@
  */
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { noteDevice } from '../accounts/devices.ts'
-import { takeRoom } from '../files/disk-room.ts'
+import { mayAdd, takeRoom } from '../files/disk-room.ts'
 import { isBusy, unlessFull } from '../ground/database.ts'
 import { has, int } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -61,9 +61,20 @@ export function createApi(site: Site, subjects: Subject[]): Api {
       if (sentBytes > usualBytes) takeRoom(caller.id, sentBytes)
       await turnOfMember(caller.id, reply.raw)
       // A film comes in for minutes, and meanwhile its member may have been signed out.
-      return await runFor(action, callerOf(site, request), form, request)
+      return await counted(`${caller.id} ${name}`, () => runFor(action, callerOf(site, request), form, request))
     } finally {
       await removeFiles(form.files)
+    }
+  }
+
+  /** What is stored before the first wait is the asker's: nothing else runs meanwhile. */
+  function counted<T>(who: string, work: () => T): T {
+    if (!mayAdd(who, 0)) throw new Refusal('disk_full')
+    const before = site.db.size()
+    try {
+      return work()
+    } finally {
+      mayAdd(who, site.db.size() - before)
     }
   }
 
