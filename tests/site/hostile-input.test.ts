@@ -218,6 +218,9 @@ test('one member fills a part of the disk in a day, and nobody else notices', ()
   for (let sent = 0; sent < 100; sent++) takeRoom(1, film)
   expect(() => takeRoom(1, film)).toThrow('disk_full')
   takeRoom(2, film)
+  // The smallest files take room, too.
+  for (let sent = 0; sent < 320_000; sent++) takeRoom(3, 1)
+  expect(() => takeRoom(3, 1)).toThrow('disk_full')
 })
 
 test('short texts without an end fill no disk, and their member can still do everything else', async () => {

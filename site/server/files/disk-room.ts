@@ -31,8 +31,12 @@ const dayMs = 86_400_000
 /** Of one member in a day: some hundred films. More would fill the disk for everybody within an evening. */
 const mostOfMember = 5000 * megabyte
 
+/** Disks have an entry for about so many bytes, and no file does without one. */
+const leastOfFile = 16 * 1024
+const taken = atMost(mostOfMember, dayMs)
+
 /** Answers false when the member has taken up too much today. */
-export const mayTakeRoom = atMost(mostOfMember, dayMs)
+export const mayTakeRoom = (memberId: number, bytes: number): boolean => taken(memberId, Math.max(bytes, leastOfFile))
 
 /** Clients keep what is refused so, and send it when there is room again. */
 export function takeRoom(memberId: number, bytes: number): void {

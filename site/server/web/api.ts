@@ -58,7 +58,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
       if (!forWhoeverAsks.includes(name)) requireSameAccount(site, caller, form)
       // What broke off on its way has taken none.
       const sentBytes = form.files.reduce((sum, { size }) => sum + size, String(request.body).length)
-      if (sentBytes > usualBytes) takeRoom(caller.id, sentBytes)
+      if (form.files.length || sentBytes > usualBytes) takeRoom(caller.id, sentBytes)
       await turnOfMember(caller.id, reply.raw)
       // A film comes in for minutes, and meanwhile its member may have been signed out.
       return await counted(`${caller.id} ${name}`, () => runFor(action, callerOf(site, request), form, request))
