@@ -2,6 +2,7 @@
  * What one member sends must cost the others nothing. Each of these is small, and once took as much of the site's time
  * or memory as its sender liked.
  */
+import { createECDH } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import { readdirSync } from 'node:fs'
 import { get, type ServerResponse } from 'node:http'
@@ -182,11 +183,20 @@ async function tellStories(): Promise<number> {
   return told
 }
 
+function addBrowsers(): Promise<number> {
+  const keys = {
+    p256dh: createECDH('prime256v1').generateKeys('base64url'),
+    auth: Buffer.alloc(16).toString('base64url'),
+  }
+  return goOn((time) => anna.api('push_subscribe', { sub: { endpoint: `https://10.0.0.1/${time}`, keys } }))
+}
+
 const limited: [what: string, most: number, ask: () => Promise<number>][] = [
   ['links in a list', 1000, sendLinks],
   ['answers to pings', 200, () => speak(bence, { type: 'ping' }, 1000)],
   ['stories of a member', 50, tellStories],
   ['pushes that a member tries in a minute', 10, () => goOn(() => anna.api('push_test'))],
+  ['browsers that a member adds in a day', 100, addBrowsers],
   [
     'groups that a member makes in a day',
     50,

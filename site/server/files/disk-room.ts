@@ -53,4 +53,4 @@ const mostOfAction = 200 * megabyte
  * Counts what an action has added to the database. `who`: the member and the action, since whoever has sent too much can
  * still read, delete and call for help.
  */
-export const mayAdd = atMost<string>(mostOfAction, dayMs)
+export const mayAdd = atMost(mostOfAction, dayMs)

@@ -5,6 +5,7 @@
  */
 import type { WebSocket } from 'ws'
 import { nowSeconds } from '../ground/clock.ts'
+import { keepNewest } from '../ground/keep-newest.ts'
 import type { Push } from '../ground/site.ts'
 
 /** Answers an HTTP status, as browsers' push services do. */
@@ -19,6 +20,7 @@ interface LastPush {
 
 const phones = new Map<string, WebSocket>()
 const lastPushes = new Map<string, LastPush>()
+const mostKept = 1000
 
 const sendToPhone: AppSender = async (token, push) => {
   const phone = phones.get(token)
@@ -29,6 +31,7 @@ const sendToPhone: AppSender = async (token, push) => {
 export const pushToApp: AppSender = async (token, push) => {
   const status = await sendToPhone(token, push)
   lastPushes.set(token, { push, status, at: nowSeconds() })
+  keepNewest(lastPushes, mostKept)
   return status
 }
 

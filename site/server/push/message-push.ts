@@ -4,6 +4,7 @@
  */
 import { unreadMessages } from '../conversations/read-marks.ts'
 import type { Database } from '../ground/database.ts'
+import { keepNewest } from '../ground/keep-newest.ts'
 import { guarded } from '../ground/report.ts'
 import type { Settings } from '../ground/settings.ts'
 import type { Presence, Push, PushNews, Subscription } from '../ground/site.ts'
@@ -21,6 +22,9 @@ import {
 
 /** Whoever has the conversation before them on one device reads it within this time: the others keep still. */
 const readingMs = 3000
+
+/** Devices, of all members. */
+const mostTold = 20_000
 
 /** This service takes no more for a browser that has shown nothing three times. */
 const showsEveryPush = 'https://web.push.apple.com/'
@@ -49,6 +53,7 @@ export function createPushNews(db: Database, presence: Presence, settings: Setti
       const shown = told.get(endpoint) ?? new Map<number, number>()
       if (push.kind === 'read') shown.delete(conversationId)
       else told.set(endpoint, shown.set(conversationId, push.message_id))
+      keepNewest(told, mostTold)
       return push
     })
   }

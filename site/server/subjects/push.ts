@@ -106,6 +106,9 @@ export const push: Subject = {
 
 const endOfMute = (hours: number): number => (hours ? Math.min(nowSeconds() + hours * 3600, forEver) : 0)
 
+/** The site asks each of them for each message, and some never answer. */
+const mayAddBrowser = atMost(100, 86_400_000)
+
 /** A browser has one subscription, whoever is signed in there: the newest to send it gets the pushes. */
 function subscribe({ db }: Site, { caller, fields }: Request): Answer {
   const sub = Object(fields.sub) as Record<string, unknown>
@@ -113,6 +116,8 @@ function subscribe({ db }: Site, { caller, fields }: Request): Answer {
   const keys = Object(sub.keys) as Record<string, unknown>
   const browserKeys = { p256dh: text(keys, 'p256dh'), auth: text(keys, 'auth') }
   if (!isPushEndpoint(endpoint) || !isBrowserKeys(browserKeys)) throw new Refusal('bad_request')
+  const isKnown = db.get('SELECT 1 FROM push_subscriptions WHERE endpoint = ?', endpoint)
+  if (!isKnown && !mayAddBrowser(caller.id)) throw new Refusal('db_busy')
   db.write(() => {
     db.run(
       'INSERT OR REPLACE INTO push_subscriptions VALUES (?, ?, ?, ?, ?, ?)',

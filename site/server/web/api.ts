@@ -7,6 +7,7 @@ import { noteDevice } from '../accounts/devices.ts'
 import { mayAdd, takeRoom } from '../files/disk-room.ts'
 import { isBusy, unlessFull } from '../ground/database.ts'
 import { has, int } from '../ground/fields.ts'
+import { keepNewest } from '../ground/keep-newest.ts'
 import { Refusal } from '../ground/refusal.ts'
 import { reportFailure } from '../ground/report.ts'
 import type { Caller, Site } from '../ground/site.ts'
@@ -40,7 +41,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     if (isKnown || !/^\d{1,15}$/.test(conversation)) return before?.openedAt ?? 0
     const view = { conversation, openedAt: before ? Date.now() / 1000 : 0 }
     views.set(sessionId, view)
-    if (views.size > mostViews) views.delete(views.keys().next().value!)
+    keepNewest(views, mostViews)
     return view.openedAt
   }
 
