@@ -191,11 +191,17 @@ function addBrowsers(): Promise<number> {
   return goOn((time) => anna.api('push_subscribe', { sub: { endpoint: `https://10.0.0.1/${time}`, keys } }))
 }
 
+async function editWithoutEnd(): Promise<number> {
+  const { message } = await anna.api('send', { conversation_id, body: 'Szia' })
+  return goOn((time) => anna.api('edit_message', { message_id: message.id, body: `${time}` }))
+}
+
 const limited: [what: string, most: number, ask: () => Promise<number>][] = [
   ['links in a list', 1000, sendLinks],
   ['answers to pings', 200, () => speak(bence, { type: 'ping' }, 1000)],
   ['stories of a member', 50, tellStories],
   ['pushes that a member tries in a minute', 10, () => goOn(() => anna.api('push_test'))],
+  ['edits of a member in ten seconds', 30, editWithoutEnd],
   ['browsers that a member adds in a day', 100, addBrowsers],
   [
     'groups that a member makes in a day',

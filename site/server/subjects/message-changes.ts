@@ -13,6 +13,7 @@ import { noteLink } from '../conversations/message-links.ts'
 import { isNonce, messageBody } from '../conversations/message-text.ts'
 import { leaveForLater } from '../conversations/read-marks.ts'
 import { discardUploads } from '../files/member-files.ts'
+import { atMost } from '../ground/at-most.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Row } from '../ground/database.ts'
 import { flag, has, int, text } from '../ground/fields.ts'
@@ -31,6 +32,9 @@ export const messageChanges: Subject = {
   },
 }
 
+/** Every page that shows the message asks for each of them at once. */
+const mayEdit = atMost(30, 10_000)
+
 function editMessage(site: Site, { caller, fields }: Request): Answer {
   const { db, hub } = site
   const found = messageOf(site, caller, int(fields, 'message_id'))
@@ -45,6 +49,7 @@ function editMessage(site: Site, { caller, fields }: Request): Answer {
   const answer = { conversation_id: place.id, message_id: message.id }
   if (body === message.body) return answer
   requireGift(site, caller, body)
+  if (!mayEdit(caller.id)) throw new Refusal('db_busy')
   db.write(() => {
     db.run(
       `UPDATE messages SET body = ?, edited_at = ?, link_url = '', link_title = '', link_description = '',
