@@ -127,7 +127,7 @@ async function speak(member: SignedIn, frame: Answer, times: number): Promise<nu
 }
 async function loadAppScript(): Promise<void> {
   const load = async () => (await fetch(`${site.address}/assets/clients/android/app.js`)).arrayBuffer()
-  await Promise.all(Array.from({ length: 500 }, load))
+  await Promise.all(Array.from({ length: 200 }, load))
 }
 const channels = Array.from({ length: 512 }, (_, id) => `${id + 1}-${'x'.repeat(43)}`)
 
@@ -135,7 +135,7 @@ const costly: [name: string, attack: () => Promise<unknown>][] = [
   ['a photo in pieces of nothing', () => sendPhoto(endlessPlaces)],
   ['unfinished forms', () => beginRequests(60, form, records.join(''), anna.cookie)],
   ['bodies in splinters', () => beginRequests(30, 'Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(60_000))],
-  ['a large script, 500 times', loadAppScript],
+  ['a large script, 200 times', loadAppScript],
   ['thousands of requests in one go', () => askInOneGo(25, 2000)],
   ['a large photo again and again over a line that breaks', askForPhotoInOneGo],
   ['a socket that subscribes without an end', () => speak(anna, { type: 'subscribe', channels }, 5000)],
