@@ -118,7 +118,8 @@ test('one that no push service takes is not called sent: it is tried again, and 
   expect(await hidden()).toEqual(['Gyógyszer'])
 
   phone.status = 201
-  letGo('held_until = 0, pushed_at = pushed_at - 100')
+  // The site was down when it was due, and the line came back after the site.
+  letGo('held_until = 0, remind_at = remind_at - 86400, pushed_at = pushed_at - 3600')
   expect(await phone.got(1)).toMatchObject([{ body: 'Gyógyszer' }])
   await until(async () => (await first()).sent_at)
   expect((await bence.api('due_reminders')).due).toEqual([])

@@ -31,6 +31,8 @@ const showingSeconds = 30
 const pushingSeconds = 15
 /** A push is tried for a minute. What nobody has taken by then goes out anew, and again when it is twice as late. */
 const pushAgainSeconds = 90
+/** After a day without the site it would else come another day later. */
+const longestPauseSeconds = 3600
 const lookEveryMs = 3000
 
 const days = 7
@@ -157,12 +159,13 @@ function pushDue(site: Site): void {
   const now = nowSeconds()
   const due = db.all(
     `SELECT id, member_id, note FROM reminders WHERE sent_at = 0 AND remind_at <= ? AND held_until <= ?
-       AND pushed_at + max(pushed_at - remind_at, ?) <= ?
+       AND pushed_at + min(max(pushed_at - remind_at, ?), ?) <= ?
        AND member_id IN (SELECT member_id FROM push_addresses WHERE ended = '' AND may_show)
      ORDER BY remind_at, id LIMIT ?`,
     now - pushAfterSeconds,
     now,
     pushAgainSeconds,
+    longestPauseSeconds,
     now,
     mostOpen,
   )
