@@ -125,6 +125,22 @@ test('one that no push service takes is not called sent: it is tried again, and 
   expect((await bence.api('due_reminders')).due).toEqual([])
 })
 
+test('a device from which the member signs out between two tries is not told any more', async () => {
+  const onDevice = async () => {
+    const member = await site.signIn('Réka')
+    const phone = Object.assign(service.subscribe(), { status: 503 })
+    await member.api('push_subscribe', { sub: phone.sub })
+    return { member, phone }
+  }
+  const [left, kept] = [await onDevice(), await onDevice()]
+  await left.member.api('save_reminder', { note: 'Ajándék', remind_at: now() - 5 })
+  await until(() => left.phone.asked && kept.phone.asked)
+  left.phone.status = kept.phone.status = 201
+  await left.member.api('logout')
+  expect(await kept.phone.got(1)).toMatchObject([{ body: 'Ajándék' }])
+  expect(left.phone.asked).toBe(1)
+})
+
 test('some hundred can wait for a member, no more', async () => {
   const reka = await site.signIn('Réka')
   const save = (_: unknown, at: number) => reka.api('save_reminder', { note: `${at}`, remind_at: now() + 3600 })

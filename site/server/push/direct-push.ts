@@ -5,7 +5,7 @@
 import { unreadMessages } from '../conversations/read-marks.ts'
 import type { Push } from '../ground/site.ts'
 import type { Site } from '../ground/site.ts'
-import { subscriptionsOf } from './message-push.ts'
+import { isSignedIn, subscriptionsOf } from './message-push.ts'
 
 interface Occasion {
   kind: 'reminder' | 'sos'
@@ -48,8 +48,10 @@ export function pushDirectly(
   }
   const devices = subscriptionsOf(db, memberId)
   for (const { endpoint, p256dh, auth, may_show } of devices) {
+    // Between two tries the device may come into other hands.
+    const forMember = () => (isSignedIn(db, memberId, endpoint) ? whole() : null)
     // Also to a phone that shows nothing: it may have been allowed to since its app was open.
-    push.delivery.send({ endpoint, p256dh, auth }, tag, whole, (isTaken) => tried?.(isTaken && may_show === 1))
+    push.delivery.send({ endpoint, p256dh, auth }, tag, forMember, (isTaken) => tried?.(isTaken && may_show === 1))
   }
   return devices.length
 }

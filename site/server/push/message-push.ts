@@ -137,7 +137,7 @@ const usersOf = (db: Database, endpoints: string[]): (Subscription & { member_id
     JSON.stringify(endpoints),
   )
 
-const isSignedIn = (db: Database, memberId: number, endpoint: string): boolean =>
+export const isSignedIn = (db: Database, memberId: number, endpoint: string): boolean =>
   subscriptionsOf(db, memberId).some((device) => device.endpoint === endpoint)
 
 /** A push that only closes something would ring there, or cost the device its pushes. */
