@@ -38,8 +38,8 @@ let nextAt = 0
 const listLoads = turns()
 /** Of reminders that this page has shown, as far as the server has not heard of it. */
 const shown = new Set<number>()
-/** Those that wait in a dialog until they are read. */
-const unread = new Set<number>()
+/** How many wait in a dialog until they are read. */
+let unread = 0
 
 async function ask<Fields>(action: string): Promise<ApiResult & Partial<Fields>> {
   const told = [...shown]
@@ -62,10 +62,12 @@ export function kvdReminderSchedule(next?: Pick<Reminder, 'remind_at'> | null, d
 export async function kvdReminderCheckDue(): Promise<void> {
   if (sessionHasEnded()) return
   if (isAsking) return kvdReminderSchedule({ remind_at: nextAt })
+  // Nobody looks at this page: whatever it took now, the member's other devices would not get.
+  if (unread) return kvdReminderSchedule({ remind_at: nextAt }, longestWaitMs)
   isAsking = true
   const answer = await ask<{ due: Reminder[]; next: Reminder | null }>('due_reminders')
   isAsking = false
-  const due = ((answer.ok && answer.due) || []).filter(({ id }) => !shown.has(id) && !unread.has(id))
+  const due = ((answer.ok && answer.due) || []).filter(({ id }) => !shown.has(id))
   for (const reminder of due) void kvdReminderNotify(reminder)
   if (answer.ok) kvdReminderSchedule(answer.next)
   else kvdReminderSchedule({ remind_at: nextAt }, longestWaitMs)
@@ -78,9 +80,9 @@ export const isReminderNear = (ms: number): boolean => nextAt > 0 && nextAt * 10
 async function kvdReminderNotify({ id, note, remind_at }: Reminder): Promise<void> {
   const body = note || 'Emlékeztető'
   if (guard(() => showNotification(body, remind_at), false)) return void shown.add(id)
-  unread.add(id)
+  unread++
   await alertUntilRead(`Emlékeztető: ${body}`)
-  unread.delete(id)
+  unread--
   shown.add(id)
   await kvdReminderLoadList()
 }

@@ -134,7 +134,9 @@ test('without those, each waits in a dialog until it is read, and only then the 
   const told = () => site.asked('reminders').flatMap(({ body }) => body.shown)
   void kvdAlert('Nem ment el.')
   await kvdReminderCheckDue()
+  // What it took now would not reach the member's other devices.
   await kvdReminderCheckDue()
+  expect(site.asked('due_reminders')).toHaveLength(1)
   await vi.waitFor(() => expect(text()).toBe('Nem ment el.'))
   answer()
   await vi.waitFor(() => expect(text()).toBe('Emlékeztető: Jegyzet 3'))
