@@ -44,14 +44,16 @@ test('stories full of words end before the list of all is long, which comes once
 
 test('of a long last message the list brings what a row shows', async () => {
   const { conversation_id } = await anna.api('create_group', { name: 'Csapat', members: ['Bence', 'Réka'] })
-  const say = async (body: string) => {
-    const { message } = await anna.api('send', { conversation_id, body })
+  const say = async (body: string, reply_to = 0) => {
+    const { message } = await anna.api('send', { conversation_id, body, reply_to })
     const lastFor = async (fields: Answer) =>
       (await bence.api('state', fields)).conversations.find(({ id }: Answer) => id === conversation_id).last
     return { message, whole: await lastFor({}), brief: await lastFor({ brief_last: 1 }) }
   }
-  const short = await say('Szia! 👩‍👩‍👧')
-  expect(short.brief).toEqual(short.whole)
+  // As long as the composer lets it be, and the answer to such a one.
+  const story = await say('ő'.repeat(1200))
+  const answer = await say('ű'.repeat(1200), story.message.id)
+  for (const { brief, whole } of [story, answer]) expect(brief).toEqual(whole)
 
   // Each shows the same in its row, and is nothing that it was not.
   const words = 'Szia, 👩‍👩‍👧! '.repeat(200)
@@ -59,7 +61,7 @@ test('of a long last message the list brings what a row shows', async () => {
     [words, /^(Szia, 👩‍👩‍👧! ){15,}(Szia, )?…$/],
     ['👩‍👩‍👧'.repeat(500), /^(👩‍👩‍👧){30,}…$/],
     [`${' '.repeat(900)}${words}`, /^Szia, 👩‍👩‍👧! Szia/],
-    [`[[gift:beer]]${' '.repeat(1500)}.`, /^\[\[gift:beer\]\]\s*…$/],
+    [`[[gift:beer]]${' '.repeat(3000)}.`, /^\[\[gift:beer\]\]\s*…$/],
   ]
   for (const [body, expected] of cases) {
     const { message, whole, brief } = await say(body)
@@ -69,8 +71,6 @@ test('of a long last message the list brings what a row shows', async () => {
     expect(brief.body).not.toMatch(/\p{Cs}/u)
   }
   expect((await say(`${words} https://pelda.hu/`)).brief.link_url).toBe('https://pelda.hu/')
-  const answering = await anna.api('send', { conversation_id, body: 'Igen', reply_to: (await say(words)).message.id })
-  expect(answering.ok).toBe(true)
 
   // Changes of one conversation bring no more of it.
   const { state_fingerprint, state_probe } = await stateOf(bence)

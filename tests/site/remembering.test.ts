@@ -72,7 +72,7 @@ test('the device forgets what is taken back while another view is open', async (
 
 test.each(['a browser', 'the phone app'])('a long message is whole wherever %s shows it', async (place) => {
   const title = `Mese ${place.length}`
-  const tale = 'Egyszer volt, hol nem volt. '.repeat(60).trim()
+  const tale = 'Egyszer volt, hol nem volt. '.repeat(100).trim()
   const cid = await newGroup(bence, title, 'Meséljek?')
   const anna = await arrive('Anna')
   if (place === 'the phone app') await anna.visitInApp()

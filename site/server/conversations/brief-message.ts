@@ -5,8 +5,11 @@
 import type { MessageRecord } from './message-records.ts'
 import { linksIn } from './message-text.ts'
 
-/** With its link card and what it answers: hardly anybody's has so many letters. */
-const longestWhole = 1000
+/**
+ * With its link card and what it answers. The client's composer writes no longer ones: what members have seen in the list
+ * can be read without a network, too.
+ */
+const longestWhole = 2500
 /** Rows show 220 of them. */
 const beginningLength = 300
 
