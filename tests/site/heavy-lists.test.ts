@@ -1,6 +1,7 @@
 /** What all load by themselves, at each start and all day, stays light however much one member puts into it. */
 import { expect, test } from 'vitest'
 import { inLine } from '../../site/server/ground/in-line.ts'
+import { noteChangeForOthers } from '../../site/server/members/changes-for-others.ts'
 import { anna, bence, reka, shareSite, type Answer, type SignedIn } from './server.ts'
 
 shareSite()
@@ -109,6 +110,13 @@ test('changes after which everybody loads anew have an end for each member, whic
     expect(await reka.api(action, fields), action).toMatchObject({ ok: true })
   }
   expect(await anna.api('state')).toMatchObject({ me_display_name: 'Anna', my_availability_hidden: 0 })
+})
+
+test('changes for one member after the other end, too', () => {
+  const anybody = 7
+  for (let peerId = 1; peerId <= 2000; peerId++) noteChangeForOthers(anybody, { peerId })
+  expect(() => noteChangeForOthers(anybody, { peerId: 1 })).toThrow('too_many_changes')
+  noteChangeForOthers(anybody)
 })
 
 test('a day has an end of those whom one member brings into groups', async () => {
