@@ -1,6 +1,6 @@
 /**
  * For what costs others something, however cheap it is to ask for. Answers false for whoever has done it too often, or
- * has taken too much, since they began.
+ * has taken too much, since they began. What is refused doesn't count: there may still be room for something smaller.
  */
 export function atMost(most: number, withinMs: number): (who: number | string, amount?: number) => boolean {
   const taken = new Map<number | string, { since: number; amount: number }>()
@@ -8,8 +8,9 @@ export function atMost(most: number, withinMs: number): (who: number | string, a
     const now = Date.now()
     const before = taken.get(who)
     const own = before && Math.abs(now - before.since) <= withinMs ? before : { since: now, amount: 0 }
-    own.amount += amount
     taken.set(who, own)
-    return own.amount <= most
+    if (own.amount + amount > most) return false
+    own.amount += amount
+    return true
   }
 }
