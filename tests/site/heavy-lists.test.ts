@@ -122,12 +122,11 @@ test('changes for one member after the other end, too', () => {
 test('a day has an end of those whom one member brings into groups', async () => {
   const invite = async () => (await reka.api('create_group', { members: ['Anna', 'Bence'] })).conversation_id
   const conversation_id = await invite()
-  const add = (count = 1000) => reka.api('add_group_members', { conversation_id, members: Array(count).fill('Anna') })
+  const add = () => reka.api('add_group_members', { conversation_id, members: Array(1000).fill('Anna') })
   let added = 0
   while ((await add()).ok) added++
-  expect(added).toBe(9)
+  expect(added).toBe(10)
   expect(await add()).toMatchObject({ err: 'forbidden', detail: expect.stringContaining('Ma már nem') })
-  expect(await add(1)).toMatchObject({ ok: true })
 })
 
 test('a reaction is one of those that members can choose', async () => {

@@ -1,6 +1,6 @@
 /**
  * For what costs others something, however cheap it is to ask for. Answers false for whoever has done it too often, or
- * has taken too much, since they began. What is refused doesn't count: there may still be room for something smaller.
+ * has taken too much, since they began. Whoever has any room left may go beyond it once.
  */
 export function atMost(most: number, withinMs: number): (who: number | string, amount?: number) => boolean {
   const taken = new Map<number | string, { since: number; amount: number }>()
@@ -9,7 +9,7 @@ export function atMost(most: number, withinMs: number): (who: number | string, a
     const before = taken.get(who)
     const own = before && Math.abs(now - before.since) <= withinMs ? before : { since: now, amount: 0 }
     taken.set(who, own)
-    if (own.amount + amount > most) return false
+    if (own.amount >= most) return false
     own.amount += amount
     return true
   }
