@@ -79,6 +79,13 @@ test('of a long last message the list brings what a row shows', async () => {
   const changes = await stateOf(bence, { state_fingerprint, state_probe, state_changes: 1 })
   expect(changes.changed).toEqual([conversation_id])
   expect(kilobytes(changes)).toBeLessThan(3)
+
+  // Nor do many together that are not so long.
+  for (let group = 0; group < 40; group++) {
+    const { conversation_id: id } = await anna.api('create_group', { members: ['Bence', 'Réka'] })
+    await anna.api('send', { conversation_id: id, body: 'x'.repeat(2400) })
+  }
+  expect(kilobytes(await stateOf(bence))).toBeLessThan(130)
 })
 
 test('nobody waits behind all that one member asks for', async () => {

@@ -10,21 +10,37 @@ import { linksIn } from './message-text.ts'
  * can be read without a network, too.
  */
 const longestWhole = 2500
-/** Rows show 220 of them. */
+/** All that are longer than a beginning, in one list: forty groups full of words would be a load again. */
+const wholeInList = 60_000
+/** Rows show 220 letters. */
 const beginningLength = 300
 
+export function makeBrief(messages: MessageRecord[]): void {
+  let room = wholeInList
+  for (const message of messages) {
+    const length = textsOf(message).join('').length
+    if (length <= beginningLength) continue
+    room -= length
+    if (length > longestWhole || room < 0) cut(message)
+  }
+}
+
+const textsOf = ({ body, link_url, link_title, link_description, reply }: MessageRecord) => [
+  body,
+  link_url,
+  link_title,
+  link_description,
+  (reply as { body: string } | null | undefined)?.body,
+]
+
 /** Marks what has lost something: such a record is no message to show. */
-export function makeBrief(message: MessageRecord): void {
+function cut(message: MessageRecord): void {
   const body = String(message.body)
-  const link = String(message.link_url)
-  const quoted = (message.reply as { body: string } | null | undefined)?.body
-  const texts = [body, link, quoted, message.link_title, message.link_description]
-  if (texts.join('').length <= longestWhole) return
   Object.assign(message, {
     body: beginningOf(body),
     reply: undefined,
     // A row tells of a link wherever it stands.
-    link_url: (link || linksIn(body)[0] || '').slice(0, beginningLength),
+    link_url: (String(message.link_url) || linksIn(body)[0] || '').slice(0, beginningLength),
     link_title: '',
     link_description: '',
     link_image: '',

@@ -68,7 +68,7 @@ export function stateSubject(subjects: Subject[]): Subject {
 }
 
 function makeListBrief({ conversations }: Answer): void {
-  for (const { last } of conversations as { last?: MessageRecord }[]) if (last) makeBrief(last)
+  makeBrief((conversations as { last?: MessageRecord }[]).flatMap(({ last }) => last ?? []))
 }
 
 /** Piece by piece: one text of half a million letters takes several times as long. */
