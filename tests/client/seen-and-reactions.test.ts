@@ -85,6 +85,9 @@ test('a face is left out where its member has read on', () => {
   // What was taken back shows nobody.
   updateSeenUnder(4, [mark('Réka')])
   expect(places()).toEqual(['Réka 1', 'Bence 3', 'Réka 4'])
+  // A correction draws the row anew, with all who have read it.
+  addMsg(own(2, { body: 'Átírva', edited_at: now(), seen: [mark('Bence')] }))
+  expect(places()).toEqual(['Réka 1', 'Bence 3', 'Réka 4'])
   updateSeenUnder(3, [])
   expect(places()).toContain('Bence 2')
 })

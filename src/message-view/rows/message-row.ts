@@ -19,6 +19,7 @@ import {
   showsSomeOf,
 } from '../media/media-grouping.ts'
 import { kvdQxDeliveryRenderStatusV1 } from '../status/delivery-receipts.ts'
+import { markLastReads } from '../status/last-reads.ts'
 import { rowHtml } from './row-html.ts'
 import { messageRows, type MessageRow } from './row-lookup.ts'
 import {
@@ -103,6 +104,8 @@ function drawAll(display: readonly DisplayItem[], shown: ShownRows, isBatch: boo
   })
   shown.removeReplaced()
   mergeStatuses(unchanged)
+  // Rows that were drawn again show all who have read them, also those who have read on.
+  if (unchanged.size + newRows.size < display.length) markLastReads()
   const built = buildRows([...newRows.values()])
   return drawn.map((row) => (row instanceof HTMLElement ? row : built.get(row)!))
 }
