@@ -87,6 +87,18 @@ test('a message that waits among confirmed ones does not turn their order round'
   expect(order()).toBe('9 c1 10 11')
 })
 
+test('what others write goes on below messages that were refused, also of one second', () => {
+  addMsg(at(10, 0))
+  for (const id of ['c1', 'c2']) addMsg(at(id, 1))
+  addMsg(at('c3', 9, { _send_pending: 1 }))
+  const arrive = (...messages: Message[]) => {
+    kvdQxCommitResidentRowsV737(addMessages(messages, null, { canonicalBatch: true }))
+  }
+  arrive(at(11, 2), at(12, 3))
+  arrive(at(9, 0), at(13, 4))
+  expect(order()).toBe('9 10 c1 c2 11 12 13 c3')
+})
+
 test('the oldest message is the first on screen, the smallest picture of an album, else the oldest loaded', () => {
   expect(kvdQxOldestVisibleMessageId()).toBe(0)
   for (const id of ['c1', '40', '12']) chat.msgStore.set(id, message(Number(id) || 0))

@@ -26,12 +26,12 @@ import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../../message-view/media/media-grouping.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import {
-  isMessageRow,
   kvdQxFindMediaGroupContainingId,
   kvdQxOldestVisibleMessageId,
   kvdQxRowByMid,
+  type MessageRow,
 } from '../../message-view/rows/row-lookup.ts'
-import { seams } from '../../message-view/rows/row-order.ts'
+import { confirmedRows, seams } from '../../message-view/rows/row-order.ts'
 import { kvdQxPrependDateRowsV1 } from '../../message-view/times/date-separators.ts'
 import { kvdQxArchiveGetMetaV741 } from '../../store/archive.ts'
 import {
@@ -135,7 +135,7 @@ export async function kvdQxPrependHistoryRowsV837(
     // The first rows don't wait for a frame: whoever keeps turning the wheel would never get any.
     await (added ? betweenFrames() : wait(0))
     if (!joins()) break
-    added += prepend(fragment, rows, items)
+    added += prepend(rows, items)
     first = kvdQxOldestVisibleMessageId()
     if (display.length) await betweenFrames()
   }
@@ -157,27 +157,20 @@ function joinAlbums(): void {
 const betweenFrames = (): Promise<void> => new Promise((go) => kvdQxAfterPaintOrTimeoutV685(go))
 
 /** Answers how many messages these rows show. */
-function prepend(older: DocumentFragment, rows: readonly HTMLElement[], display: readonly DisplayItem[]): number {
+function prepend(rows: readonly MessageRow[], display: readonly DisplayItem[]): number {
   const messages = display.flatMap(messagesIn)
   for (const message of messages) {
     const id = String(message.id)
     chat.msgStore.set(id, { ...chat.msgStore.get(id), ...message })
   }
   // What stands below it keeps its place. The log's height also changes at its end, where a run may have lost rows.
-  const next = firstRow()
+  const next = confirmedRows()[0]
   const end = (): number => next?.getBoundingClientRect().bottom ?? 0
   const before = end()
-  kvdQxPrependDateRowsV1(older, next)
+  kvdQxPrependDateRowsV1(rows)
   scrollLogTo(page.log.scrollTop + end() - before)
   for (const row of rows) kvdQxScheduleHydrate(row)
   return messages.length
-}
-
-/** What the new rows go before: not before the separator of the first row, which may have to go. */
-function firstRow(): Element | null {
-  let child = page.log.firstElementChild
-  while (child && !isMessageRow(child)) child = child.nextElementSibling
-  return child ?? page.log.firstElementChild
 }
 
 /** Whatever has a row is in the store, so that the log is walked for those alone. */

@@ -106,7 +106,11 @@ export function kvdQxIncrementalMediaDisplayV770(messages: readonly Message[], r
   for (const message of known.values()) if (num(message.id) > 0) known.delete(message.client_nonce ?? '')
 
   const order = kvdQxCanonicalMessageOrderIdV734
-  const display = qxChatGroupMediaMessages([...known.values()].sort((one, other) => order(one) - order(other)))
+  // One that is sent again stands among the others that wait as it was written.
+  const inOrder = [...known.values()].sort(
+    (one, other) => order(one) - order(other) || num(one.created_at) - num(other.created_at),
+  )
+  const display = qxChatGroupMediaMessages(inOrder)
   const drawn = new Set(rows.map((row) => row.getAttribute('data-mid')))
   const isWanted = showsSomeOf(messages)
   return [

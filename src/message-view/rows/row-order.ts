@@ -60,9 +60,10 @@ function endOfRows(log: HTMLElement): Element | null {
   return isMessageRow(child) ? null : child
 }
 
-/** The rows of the log that the server has. */
-export const confirmedRows = (): MessageRow[] =>
-  messageRows().filter((row) => kvdQxRowOrderIdV734(row) < unconfirmedOrder)
+/** The server has what the row shows. */
+export const isStoredRow = (row: MessageRow): boolean => kvdQxRowOrderIdV734(row) < unconfirmedOrder
+
+export const confirmedRows = (): MessageRow[] => messageRows().filter(isStoredRow)
 
 function standsRight(row: MessageRow): boolean {
   if (row.parentElement !== page.log) return false
@@ -121,8 +122,8 @@ export function kvdQxCommitResidentRowsV737(rows: readonly MessageRow[]): number
   const anchorOf = anchors(messageRows(), endOfRows(log))
   const neighbours = document.createDocumentFragment()
   let anchor: Element | null = null
-  for (const { row, order } of inOrder) {
-    const next = anchorOf(order)
+  for (const { row } of inOrder) {
+    const next = anchorOf(row)
     if (next !== anchor) log.insertBefore(neighbours, anchor)
     anchor = next
     neighbours.append(row)
@@ -134,16 +135,15 @@ export function kvdQxCommitResidentRowsV737(rows: readonly MessageRow[]): number
 
 /**
  * Answers what a row goes before, for rows asked about in rising order: the row after the last one of the log that
- * belongs above it. A message that still waits may stand between confirmed ones; it decides nothing.
+ * belongs above it. One that the server doesn't have may stand among those that it has: it is passed, but ends no search.
  */
-function anchors(resident: MessageRow[], end: Element | null): (order: number) => Element | null {
-  const orders = resident.map(placeOf)
+function anchors(resident: MessageRow[], end: Element | null): (row: MessageRow) => Element | null {
   let cursor = 0
-  return (order) => {
-    for (let at = cursor; at < orders.length; at++) {
-      if (isConfirmed(order) && !isConfirmed(orders[at]!)) continue
-      if (orders[at]! > order) break
-      cursor = at + 1
+  return (row) => {
+    for (let at = cursor; at < resident.length; at++) {
+      const other = resident[at]!
+      if (kvdQxCompareMessageRowsV748(other, row) <= 0) cursor = at + 1
+      else if (isConfirmed(placeOf(other))) break
     }
     return resident[cursor] ?? end
   }

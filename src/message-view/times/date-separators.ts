@@ -10,6 +10,7 @@ import { num } from '../../core/text.ts'
 import { kvdQxNativeScrollingV733 } from '../log/log-scroll.ts'
 import { holdLog } from '../log/steady-log.ts'
 import { isMessageRow, messageRows, type MessageRow } from '../rows/row-lookup.ts'
+import { kvdQxCommitResidentRowsV737 } from '../rows/row-order.ts'
 import { kvdChatGroupIncomingMessages } from '../rows/runs.ts'
 import { kvdQxDateDayV1, kvdQxDateSeparatorLabelV1 } from './date-words.ts'
 
@@ -154,9 +155,12 @@ function set(element: Element, attribute: string, value: string): void {
   if (element.getAttribute(attribute) !== value) element.setAttribute(attribute, value)
 }
 
-/** Puts older rows at the top. Whoever does it moves the scroll offset by the growth itself. */
-export function kvdQxPrependDateRowsV1(rows: DocumentFragment, before: Node | null): void {
-  page.log.insertBefore(rows, before)
+/**
+ * Puts older rows at the top, where messages that were refused may stand already. Whoever does it moves the scroll offset
+ * by the growth itself.
+ */
+export function kvdQxPrependDateRowsV1(rows: readonly MessageRow[]): void {
+  kvdQxCommitResidentRowsV737(rows)
   kvdQxSyncDateSeparatorsV1(page.log, false)
 }
 
