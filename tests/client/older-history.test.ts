@@ -21,16 +21,28 @@ import { chat, me } from '../../src/core/chat.ts'
 import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
+import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { noteLastWords } from '../../src/home/last-words.ts'
 import { forceLogBottom, kvdQxLogBottomGap, logScroll, noteScroll } from '../../src/message-view/log/log-scroll.ts'
 import { installLogScroll } from '../../src/message-view/log/member-scroll.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { rowsOnScreen, type MessageRow } from '../../src/message-view/rows/row-lookup.ts'
 import { onTakenBack } from '../../src/message-view/rows/taken-back.ts'
 import { KVD_QXCHAT_ARCHIVE_DB_V741 } from '../../src/store/archive-database.ts'
 import { archiveIsUpToDate, kvdQxArchivePutManyV741 } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
 import type { HistoryPosition } from '../../src/store/history-record.ts'
-import { breakDatabases, group, message, sampleState, site, startPage, type SentRequest } from './fixtures.ts'
+import {
+  breakDatabases,
+  group,
+  loseNetwork,
+  message,
+  now,
+  sampleState,
+  site,
+  startPage,
+  type SentRequest,
+} from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 import { expectFailures } from './setup.ts'
 
@@ -52,7 +64,7 @@ beforeEach(() => {
     .kvdPelorixMsg { height: 50px; overflow: hidden }`
   document.body.append(Object.assign(document.createElement('style'), { textContent: styles }))
   beginOlderHistory()
-  logScroll.isByMember = false
+  Object.assign(logScroll, { isByMember: false, isHeld: false })
 })
 
 afterEach(() => delete (window as { PelorixNative?: unknown }).PelorixNative)
@@ -100,8 +112,8 @@ const serveNewest =
 const inView = () => rowsOnScreen().map((row) => Number(row.dataset.mid))
 
 /** The member scrolls down, not faster than a busy machine has the next rows. Answers what is in view then. */
-async function readOn(): Promise<number[]> {
-  const next = inView().at(-1)! + 10
+async function readOn(last = Infinity): Promise<number[]> {
+  const next = Math.min(last, inView().at(-1)! + 10)
   await vi.waitFor(() => expect(!endsEarly() || shown().includes(next)).toBe(true))
   logScroll.isByMember = true
   page.log.scrollTop += 300
@@ -401,6 +413,32 @@ describe('a long log', () => {
     expect(read).toEqual(there.filter(isThere))
   })
 
+  test('ends without a network where the device lacks messages, and goes on through them with one', async () => {
+    // Each time more had come than the site tells at once.
+    for (const [first, key] of [
+      [1051, 'm:110:c:0'],
+      [1151, 'm:210:c:0'],
+    ] as const) {
+      site.answer('messages', serveNewest(some(first, first + 49), key))
+      await loadFromSite(false, false)
+    }
+    await archiveIsUpToDate()
+    await loseNetwork()
+    const read = new Set<number>()
+    const readTo = async (last: number) => {
+      while (!read.has(last)) for (const id of await readOn(last)) read.add(id)
+    }
+    await readTo(1000)
+    await vi.waitFor(() => expect(shown().at(-1)).toBe(1000))
+    // Whoever rests at the last row has not come to the end.
+    expect(kvdQxLogBottomGap()).toBe(Infinity)
+    Object.assign(logScroll, { isByMember: false, isHeld: true })
+    trimLog()
+    kvdQxNetMark(true)
+    await readTo(1200)
+    expect([...read]).toEqual(some([...read][0]!, 1200).map(({ id }) => id))
+  })
+
   test('says nothing of the last words when its end has gone', () => {
     const conversation = chat.state!.conversations[0]!
     conversation.last = message(1000)
@@ -447,6 +485,41 @@ test.each([
   const read = await readDown()
   const there = some(read[0]!, Number(messages.at(-1)!.id)).map(({ id }) => id)
   expect(read).toEqual(there.filter(isThere))
+})
+
+test('a long log has no hole below messages that were refused, and shrinks above them, too', async () => {
+  installLogWindow()
+  const writtenAt = (id: number) => now() - 1000 + id
+  const written = some(1, 400).map((each) => ({ ...each, created_at: writtenAt(Number(each.id)) }))
+  await begin(written, written)
+  const refused = ['c1', 'c2', 'c3', 'c4', 'c5', 'c6']
+  for (const id of refused) addMsg(message(0, { id, sender: me(), created_at: writtenAt(86) }))
+  page.log.scrollTop = 0
+  trimLog()
+  expect(shown()).not.toContain(200)
+  const read = await readDown()
+  expect(read.filter((id) => id > 0)).toEqual(some(read[0]!, 400).map(({ id }) => id))
+  logScroll.isByMember = false
+  trimLog()
+  expect(shown().length).toBeLessThan(200)
+  expect(page.log.querySelectorAll('[data-mid^="c"]')).toHaveLength(refused.length)
+})
+
+test('what the device lacked comes between its rows, for who reads above that when the network returns', async () => {
+  installLogWindow()
+  await loseNetwork()
+  await begin([...some(1, 100), ...some(561, 600)], some(561, 600), { floor: 561 })
+  while (await older());
+  expect(shown()).toEqual([...some(1, 100), ...some(561, 600)].map(({ id }) => id))
+  page.log.scrollTop = 1000
+  logScroll.isHeld = true
+  kvdQxNetMark(true)
+  site.answer('messages', serveNewest(some(401, 600), version))
+  const before = inView()
+  await loadFromSite(false, true)
+  expect(inView()).toEqual(before)
+  const read = await readDown()
+  expect(read).toEqual(some(read[0]!, 600).map(({ id }) => id))
 })
 
 test('several sends of a moment make one load from the earliest on', async () => {

@@ -23,8 +23,9 @@ import { isQxChatMediaMsg } from '../../src/core/model/message-kinds.ts'
 import { page } from '../../src/core/page.ts'
 import { messagesIn, type Message } from '../../src/core/records.ts'
 import { scrollToEnd } from '../../src/message-view/log/log-scroll.ts'
-import { showWaitingPicture } from '../../src/message-view/media/confirmed-media.ts'
+import { dropWaitingPicture, showWaitingPicture } from '../../src/message-view/media/confirmed-media.ts'
 import { waitingPictures } from '../../src/message-view/media/media-grouping.ts'
+import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxOldestVisibleMessageId } from '../../src/message-view/rows/row-lookup.ts'
 import { connectUnsentMessages } from '../../src/message-view/rows/unsent-messages.ts'
 import { kvdQxSyncDateSeparatorsV1 } from '../../src/message-view/times/date-separators.ts'
@@ -55,6 +56,8 @@ let id = 0
 let seconds = 0
 /** Photos on their way to the site, those of one send in their order. */
 let sends: Message[][] = []
+/** Own photos that the site has not taken for good. They wait for what the member decides. */
+let refused: Message[] = []
 
 beforeAll(installMessageLoading)
 
@@ -85,6 +88,7 @@ beforeEach(() => {
   id = 100
   seconds = now() - 400_000
   sends = []
+  refused = []
 })
 
 function beginOpening(): void {
@@ -139,6 +143,27 @@ function repeats(): void {
   const waits = oneOf([...waitingPictures.keys()])
   const taken = there.messages.find(({ client_nonce: nonce }) => nonce === waits)
   if (taken) confirm(taken)
+}
+
+/** A photo after the other is refused, all for the same reason. */
+function photosAreRefused(): void {
+  const send = oneOf(sends.filter(([photo]) => photo?.sender === me))
+  if (!send) return
+  for (const photo of send) {
+    dropWaitingPicture(photo.client_nonce!)
+    addMsg(photo)
+  }
+  refused.push(...send)
+  sends = sends.filter((other) => other !== send)
+}
+
+function decidesOnRefused(): void {
+  const photo = oneOf(refused)
+  if (!photo) return
+  refused = refused.filter((other) => other !== photo)
+  if (below(2)) return dropWaitingPicture(photo.client_nonce!)
+  sends.push([photo])
+  showWaitingPicture({ ...photo, _send_pending: 1 })
 }
 
 const loadedOnes = () => there.messages.filter((each) => chat.msgStore.has(String(each.id)) && !each.deleted_at)
@@ -202,6 +227,8 @@ const steps: [often: number, name: string, step: () => unknown][] = [
   [4, 'somebody picks photos', () => picks()],
   [9, 'a photo arrives', photoArrives],
   [1, 'a photo is sent again', repeats],
+  [2, 'photos are refused', photosAreRefused],
+  [2, 'one is sent again or given up', decidesOnRefused],
   [2, 'a message is edited', edits],
   [2, 'a message is taken back', takesBack],
   [1, 'a message is deleted for me', deletesForMe],
@@ -233,6 +260,7 @@ function drawnAnew(): string[] {
   chat.msgStore = new Map()
   kvdQxApplyLocalMessageDiffV800(1, structuredClone([...msgStore.values()]))
   for (const photo of waitingPictures.values()) showWaitingPicture(photo)
+  for (const photo of refused) addMsg(photo)
   kvdQxSyncDateSeparatorsV1(page.log, false)
   const anew = shown()
   page.log.replaceWith(log)

@@ -11,10 +11,12 @@ import { num } from '../../core/text.ts'
 import { reloadMessages } from '../../core/wire/load-occasions.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import {
+  endsEarlyWhile,
   forceLogBottom,
   isAtEnd,
   isChatView,
   logScroll,
+  noteScroll,
   scrollLogTo,
   scrollToEnd,
 } from '../../message-view/log/log-scroll.ts'
@@ -51,8 +53,15 @@ const pageSize = 16
 const newestRows = 96
 const tryAgainMs = 1000
 
-/** The rows run on up to this message; what follows it has to be read, except for what has come since. */
-let end: { scope: HistoryScope; last: number } | undefined
+interface End {
+  scope: HistoryScope
+  /** The rows run on up to this message; what follows it has to be read, except for what has come since. */
+  last: number
+  /** And the archive goes on from there up to this one. What it has beyond may lie behind a hole. */
+  kept: number
+}
+
+let end: End | undefined
 let isFetching = false
 
 /** The log lacks messages between those that are read and the newest. */
@@ -65,6 +74,7 @@ export function cacheNewest(): void {
 }
 
 export function installLogWindow(): void {
+  endsEarlyWhile(endsEarly)
   followLogScroll({ rests: trimLog })
   // Whoever scrolls on and on gives it no rest.
   followOlderHistory({ grown: trimLog })
@@ -83,15 +93,17 @@ export function trimLog(): void {
   const places = rows.map((row) => row.getBoundingClientRect())
   const nearest = places.findIndex(({ bottom }) => bottom > viewTop - keptPx)
   const furthest = places.findIndex(({ top }) => top > viewTop + log.clientHeight + keptPx)
-  const beyond = furthest > 0 ? rowSeams(rows).find((at) => at >= furthest)! : rows.length
+  // The archive goes on from a message that it has, and not from one that was refused.
+  const isLink = (row: MessageRow | undefined) => isInArchive(kvdQxRowOrderIdV734(row), position)
+  const cut = furthest > 0 && rowSeams(rows).find((at) => at >= furthest && isLink(rows[at - 1]))
+  const beyond = cut || rows.length
 
   const below = rows.slice(beyond).filter(mayGo)
   if (below.length) {
     // A copy that still waits to be made would lack them.
     flushMessageCache()
     // What was missing before is missing still.
-    const last = Math.min(kvdQxRowOrderIdV734(rows[beyond - 1]), endsEarly() ? end!.last : Infinity)
-    end = { scope: kvdQxThreadHistoryScopeV1(chat.current), last }
+    endAfter(Math.min(kvdQxRowOrderIdV734(rows[beyond - 1]), endsEarly() ? end!.last : Infinity))
     release(below)
   }
   // Older messages are asked for from the first row up, so here it is all or none, and none while some are on their way.
@@ -102,8 +114,20 @@ export function trimLog(): void {
   // The first row now has a name and a date above it.
   kvdQxSyncDateSeparatorsV1(log, false)
   if (wasAtEnd) scrollToEnd()
-  else scrollLogTo(log.scrollTop + rows[above.length]!.getBoundingClientRect().bottom - places[above.length]!.bottom)
+  else scrollLogTo(log.scrollTop + rows[nearest]!.getBoundingClientRect().bottom - places[nearest]!.bottom)
 }
+
+function endAfter(last: number): void {
+  end = { scope: kvdQxThreadHistoryScopeV1(chat.current), last, kept: keptAfter(last) }
+}
+
+function keptAfter(last: number): number {
+  const position = kvdQxThreadHistoryPositionV1(chat.current)
+  return isInArchive(last, position) ? position!.lastId : Math.max(last, endsEarly() ? end!.kept : 0)
+}
+
+/** For a version that may begin further down: from then on nobody else knows how far the archive goes on from here. */
+export const noteHowFarKept = (): void => void (endsEarly() && endAfter(end!.last))
 
 /**
  * Rows that are to go stay under the eyes of whoever reads there: what follows them is looked at again as they read on.
@@ -113,7 +137,7 @@ export function keepForReader(rows: readonly MessageRow[]): boolean {
   const { log } = page
   const last = rows.at(-1)
   if (!last || isAtEnd() || last.getBoundingClientRect().bottom <= log.getBoundingClientRect().top) return false
-  end = { scope: kvdQxThreadHistoryScopeV1(chat.current), last: kvdQxRowOrderIdV734(confirmedRows().at(-1)) }
+  endAfter(kvdQxRowOrderIdV734(last))
   void continueLog()
   return true
 }
@@ -143,10 +167,11 @@ async function isMoving(): Promise<boolean> {
 }
 
 /** Answers whether more may be missing. */
-async function fetchRows({ scope, last }: { scope: HistoryScope; last: number }): Promise<boolean> {
-  const toEnd = pxToEnd(last)
+async function fetchRows(from: End): Promise<boolean> {
+  const toEnd = pxToEnd(from.last)
   if (toEnd > fetchPx) return false
-  return logScroll.isByMember || toEnd > 0 ? addNext(scope, last) : showNewest(scope, last)
+  const isReading = logScroll.isByMember || logScroll.isHeld || toEnd > 0
+  return isReading ? addNext(from) : showNewest(from)
 }
 
 /** How far the last row of those that run on lies below the view. */
@@ -159,16 +184,20 @@ function pxToEnd(last: number): number {
 /** Neither the device nor the server could say what is missing. */
 const tryAgain = (): Promise<boolean> => wait(tryAgainMs).then(() => true)
 
-async function addNext(scope: HistoryScope, last: number): Promise<boolean> {
-  const messages = await readNewerPage(scope.cid, last, pageSize)
+async function addNext({ scope, last }: End): Promise<boolean> {
+  const messages = await readNewerPage(scope.cid, last, keptAfter(last), pageSize)
   if (!kvdQxThreadHistoryOwnsV1(scope)) return false
-  if (!messages) return tryAgain()
+  if (!messages) {
+    // What has come since would seem to follow. It comes again in its turn.
+    release(confirmedRows().filter((row) => kvdQxRowOrderIdV734(row) > last))
+    return tryAgain()
+  }
   const missing = messages.filter(({ id }) => !chat.msgStore.has(String(id)))
   kvdQxApplyLocalMessageDiffV800(scope.cid, missing, true)
   joinRuns()
   const reached = num(messages.at(-1)?.id)
-  const newest = kvdQxThreadHistoryPositionV1(scope.cid)?.lastId ?? Infinity
-  if (reached && reached < newest) end = { scope, last: reached }
+  const newest = Math.max(chat.lastId, kvdQxThreadHistoryPositionV1(scope.cid)?.lastId ?? Infinity)
+  if (reached && reached < newest) endAfter(reached)
   else reachNewest(scope)
   return true
 }
@@ -176,11 +205,13 @@ async function addNext(scope: HistoryScope, last: number): Promise<boolean> {
 /** The server may have spoken of the newest messages alone while the member read further up. */
 function reachNewest({ cid }: HistoryScope): void {
   end = undefined
+  // Who has come to the last row is now at the end.
+  noteScroll()
   const confirmed = num(kvdQxThreadHistoryPositionV1(cid)?.floor)
   if (kvdQxOldestVisibleMessageId() < confirmed) void guardAsync(reloadMessages)
 }
 
-async function showNewest(scope: HistoryScope, last: number): Promise<boolean> {
+async function showNewest({ scope, last }: End): Promise<boolean> {
   const newest = await readNewestPage(scope.cid, newestRows)
   if (!kvdQxThreadHistoryOwnsV1(scope)) return false
   if (!newest) return tryAgain()

@@ -2,6 +2,7 @@
  * Where the messages come from that the log has let go of below the view: the archive, as long as it has them without a
  * hole, else the server.
  */
+import { chat } from '../../core/chat.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { trustedFloor } from '../../store/archive-holes.ts'
@@ -15,14 +16,19 @@ import { serverIsAway } from './older-page-source.ts'
 /** The server is asked less often than the archive. */
 const serverPage = 96
 
-/** The messages just after one; an empty page when there are none, undefined when nobody can tell now. */
+/**
+ * The messages just after one; an empty page when there are none, undefined when nobody can tell now. `keptTo`: so far
+ * the archive goes on without a hole.
+ */
 export async function readNewerPage(
   conversation: number,
   after: number,
+  keptTo: number,
   limit: number,
 ): Promise<Message[] | undefined> {
-  const kept = await readArchiveAfter(conversation, after, limit)
-  if (serverIsAway()) return kept
+  const next = await readArchiveAfter(conversation, after, limit)
+  const kept = next?.filter(({ id }) => num(id) <= keptTo)
+  if (serverIsAway()) return kept?.length || after >= chat.lastId ? kept : undefined
   // What was kept before may have been changed since, and end long before what was confirmed last.
   return after >= floorOf(conversation) && kept?.length ? kept : askServer(conversation, after)
 }

@@ -27,7 +27,7 @@ import {
   verified,
   type HistoryScope,
 } from './confirmed-position.ts'
-import { cacheNewest, endsEarly, keepForReader, trimLog } from './log-window.ts'
+import { cacheNewest, endsEarly, keepForReader, noteHowFarKept, trimLog } from './log-window.ts'
 import { olderRowsHaveGone } from './older-history.ts'
 import { kvdQxFillShortThreadHistoryV1 } from './older-rows.ts'
 import { kvdQxAndroidEnsureHistoryScrollableV833 } from './phone-app-log.ts'
@@ -82,7 +82,8 @@ const messagesIn = (answer: ApiResult): Message[] =>
 export function kvdQxExpireUnverifiedRowsV1({ position }: HistoryRequest, answer: ApiResult): void {
   const messages = messagesIn(answer)
   const first = num(messages[0]?.id)
-  if (first <= 0 || num(answer.content_floor) > 0 || endsEarly()) return
+  if (first <= 0 || num(answer.content_floor) > 0) return
+  if (endsEarly()) return noteHowFarKept()
   const rows = confirmedRows()
   const floor = num(position?.floor)
   let from = 0

@@ -4,7 +4,7 @@ import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { groupItemIds, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
-import { seams } from '../../message-view/rows/row-order.ts'
+import { isStoredRow, seams } from '../../message-view/rows/row-order.ts'
 
 /** The message rows and notices of a log, in order, without the notice that one can't write there. */
 export const kvdQxMessageRowsInRootRoot = (root: ParentNode | null): MessageRow[] =>
@@ -21,9 +21,12 @@ export const idsOfRow = (row: MessageRow): string[] => [row.dataset.mid ?? '', .
 /** Where a log can be cut so that what was cut off can be fetched again. */
 export const rowSeams = (rows: readonly MessageRow[]): number[] => seams(rows.map((row) => idsOfRow(row).map(num)))
 
-/** The oldest rows, for a log that keeps so many of the newest, or a few more. */
+/**
+ * The oldest rows, for a log that keeps so many of the newest, or a few more. What was refused stays in any case: it is
+ * on this device alone, and would not come back with the others.
+ */
 export const allButNewest = (rows: readonly MessageRow[], count: number): MessageRow[] =>
-  rows.slice(0, rowSeams(rows).findLast((at) => at <= rows.length - count) ?? 0)
+  rows.slice(0, rowSeams(rows).findLast((at) => at <= rows.length - count) ?? 0).filter(isStoredRow)
 
 /** Takes a row out, and its messages out of the store. */
 export function kvdQxForgetMessageNodeRoot(row: MessageRow, store: Map<string, Message>): void {

@@ -44,8 +44,16 @@ let pending: { smooth: boolean; force: boolean; conversation: number } | undefin
 /** A conversation is on screen. */
 export const isChatView = (): boolean => Boolean(page.log && page.panel && chat.current) && !inHomeMode()
 
-/** How much of the log lies below the view. */
-export function kvdQxLogBottomGap(): number {
+let lacksNewest = (): boolean => false
+/** Names the times at which messages follow that the log doesn't have. */
+export function endsEarlyWhile(test: () => boolean): void {
+  lacksNewest = test
+}
+
+/** How much lies below the view. Whoever has come to the last row of a log that ends early is not at the end. */
+export const kvdQxLogBottomGap = (): number => (lacksNewest() ? Infinity : pxBelow())
+
+function pxBelow(): number {
   const { scrollHeight, clientHeight, scrollTop } = page.log
   return Math.max(0, scrollHeight - clientHeight - scrollTop)
 }
@@ -55,6 +63,9 @@ export const kvdQxIsNearBottom = (px = 140): boolean => kvdQxLogBottomGap() <= M
 
 /** The newest message is in view as a whole. Who reads a little further up is not taken there. */
 export const isAtEnd = (): boolean => kvdQxLogBottomGap() <= endPx
+
+/** The log can't be scrolled further. There the browser also puts one that has become shorter. */
+export const isAtLastRow = (): boolean => pxBelow() <= endPx
 
 export const kvdQxClearManualBottomHold = (): void => void (logScroll.isHeld = false)
 
@@ -77,7 +88,7 @@ export const isOwnScroll = (): boolean => own.glides || isInOwnPlace()
 /** For every scroll, whoever made it. */
 export function noteScroll(): void {
   stood = { conversation: chat.current, top: page.log.scrollTop, gap: kvdQxLogBottomGap() }
-  if (logScroll.isByMember || isInOwnPlace() || isAtEnd()) own.glides = false
+  if (logScroll.isByMember || isInOwnPlace() || isAtLastRow()) own.glides = false
   // Whatever has led back there: a keyboard that opens next must not hide the newest messages.
   if (isAtEnd()) kvdQxClearManualBottomHold()
 }
@@ -88,12 +99,12 @@ export const stoodAtEnd = (): boolean => !own.glides && stoodNearBottom(endPx)
 function stoodNearBottom(px: number): boolean {
   const { conversation, top, gap } = stood
   // The browser tells of a scroll only with the next frame. One that ends at the end has not led away from it.
-  const hasMoved = !own.glides && !isAtEnd() && Math.abs(page.log.scrollTop - top) > 1
+  const hasMoved = !own.glides && !isAtLastRow() && Math.abs(page.log.scrollTop - top) > 1
   return conversation === chat.current && gap <= px && !hasMoved
 }
 
 /** How far the browser has scrolled back a log that has grown past its end. */
-export const scrolledBackBy = (): number => (isAtEnd() ? Math.max(0, stood.top - page.log.scrollTop) : 0)
+export const scrolledBackBy = (): number => (isAtLastRow() ? Math.max(0, stood.top - page.log.scrollTop) : 0)
 
 /** The log is that near to its end, or was before the newest rows came. */
 const wasNearBottom = (px: number): boolean => stoodNearBottom(px) || kvdQxIsNearBottom(px)

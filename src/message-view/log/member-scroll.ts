@@ -15,7 +15,7 @@ import {
   afterScroll,
   forceLogBottom,
   forgetScroll,
-  isAtEnd,
+  isAtLastRow,
   isChatView,
   isOwnScroll,
   kvdQxClearManualBottomHold,
@@ -160,7 +160,7 @@ function scrolled(): void {
   notePlaceSoon()
   if (!logScroll.isByMember && isOwnScroll()) return
   // Keys, the browser's search and screen readers move the log without touching it. One that got shorter is at its end.
-  if (isPressed || !isAtEnd()) begin()
+  if (isPressed || !isAtLastRow()) begin()
   if (logScroll.isByMember) move()
   else tellAtTop(endCheckMs)
 }
