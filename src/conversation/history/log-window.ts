@@ -9,12 +9,12 @@ import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
 import { reloadMessages } from '../../core/wire/load-occasions.ts'
-import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
 import {
   endsEarlyWhile,
   forceLogBottom,
   isAtEnd,
   isChatView,
+  isGliding,
   logScroll,
   noteScroll,
   scrollLogTo,
@@ -51,6 +51,7 @@ const fetchPx = 2000
 /** Few at a time, since they come while the member scrolls. */
 const pageSize = 16
 const newestRows = 96
+const glideMs = 50
 const tryAgainMs = 1000
 
 interface End {
@@ -154,16 +155,10 @@ async function continueLog(): Promise<void> {
   if (isFetching || !end || pxToEnd(end.last) > fetchPx) return
   isFetching = true
   // A glide to the end comes by here: what counts is where it stops.
-  while (!logScroll.isByMember && (await isMoving()));
+  while (isGliding() && endsEarly()) await wait(glideMs)
   const goesOn = endsEarly() && (await guardAsync(() => fetchRows(end!), false))
   isFetching = false
   if (goesOn && endsEarly()) void continueLog()
-}
-
-async function isMoving(): Promise<boolean> {
-  const { scrollTop } = page.log
-  await new Promise<void>((go) => kvdQxAfterPaintOrTimeoutV685(go))
-  return page.log.scrollTop !== scrollTop
 }
 
 /** Answers whether more may be missing. */

@@ -85,10 +85,13 @@ const isInOwnPlace = (): boolean => Math.abs(page.log.scrollTop - own.top) <= 1
 
 export const isOwnScroll = (): boolean => own.glides || isInOwnPlace()
 
+/** The client has sent the log somewhere, and it has not arrived. */
+export const isGliding = (): boolean => own.glides && !logScroll.isByMember && !isInOwnPlace() && pxBelow() > 1
+
 /** For every scroll, whoever made it. */
 export function noteScroll(): void {
   stood = { conversation: chat.current, top: page.log.scrollTop, gap: kvdQxLogBottomGap() }
-  if (logScroll.isByMember || isInOwnPlace() || isAtLastRow()) own.glides = false
+  own.glides = isGliding()
   // Whatever has led back there: a keyboard that opens next must not hide the newest messages.
   if (isAtEnd()) kvdQxClearManualBottomHold()
 }
