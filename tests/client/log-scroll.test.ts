@@ -13,6 +13,7 @@ import {
   kvdQxScheduleBottomAfterRow,
   logScroll,
   scrollLogTo,
+  scrollToEnd,
 } from '../../src/message-view/log/log-scroll.ts'
 import {
   followLogScroll,
@@ -128,6 +129,16 @@ test('who has scrolled away is left alone, until they send something', async () 
   addMsg(message(103, { sender: 'Anna' }))
   await vi.waitFor(() => expect(gap()).toBe(0))
   expect(logScroll.isHeld).toBe(false)
+})
+
+test('a log brought to its end stays there, also when a refused photo joins before the browser tells of that', async () => {
+  await stand(500)
+  // The next frame begins with the word of the scroll.
+  await wait(0)
+  scrollToEnd()
+  addMsg(message(0, { id: 'c1', sender: 'Anna', _suppress_auto_bottom: 1 })).classList.add('tall')
+  await frames()
+  expect(gap()).toBe(0)
 })
 
 test('a picture that loads late is followed', async () => {

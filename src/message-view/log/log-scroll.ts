@@ -90,7 +90,11 @@ export const isGliding = (): boolean => own.glides && !logScroll.isByMember && !
 
 /** For every scroll, whoever made it. */
 export function noteScroll(): void {
-  stood = { conversation: chat.current, top: page.log.scrollTop, gap: kvdQxLogBottomGap() }
+  const { current: conversation } = chat
+  const { scrollTop: top } = page.log
+  // The browser tells of a scroll with the next frame: rows that have joined until then have not led away from the end.
+  const isKnown = conversation === stood.conversation && Math.abs(top - stood.top) <= 1
+  stood = { conversation, top, gap: Math.min(kvdQxLogBottomGap(), isKnown ? stood.gap : Infinity) }
   own.glides = isGliding()
   // Whatever has led back there: a keyboard that opens next must not hide the newest messages.
   if (isAtEnd()) kvdQxClearManualBottomHold()
