@@ -372,6 +372,8 @@ const middleOf = (id: number) => {
 }
 
 test('the first unread message stays in the middle while pictures above it load', async () => {
+  // The rows from the device were to be seen from their end, and the browser has had no time for a frame.
+  forceLogBottom(false, true)
   expect(scrollToLastSeenOrBottom('first_unread', 999)).toBe(false)
   expect(scrollToLastSeenOrBottom('first_unread', 50)).toBe(true)
   await vi.waitFor(() => expect(middleOf(50)).toBe(200))

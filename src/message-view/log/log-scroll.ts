@@ -88,16 +88,23 @@ export const isOwnScroll = (): boolean => own.glides || isInOwnPlace()
 /** The client has sent the log somewhere, and it has not arrived. */
 export const isGliding = (): boolean => own.glides && !logScroll.isByMember && !isInOwnPlace() && pxBelow() > 1
 
-/** For every scroll, whoever made it. */
+/** Takes note of where the log stands now. */
 export function noteScroll(): void {
-  const { current: conversation } = chat
-  const { scrollTop: top } = page.log
-  // The browser tells of a scroll with the next frame: rows that have joined until then have not led away from the end.
-  const isKnown = conversation === stood.conversation && Math.abs(top - stood.top) <= 1
-  stood = { conversation, top, gap: Math.min(kvdQxLogBottomGap(), isKnown ? stood.gap : Infinity) }
+  stood = { conversation: chat.current, top: page.log.scrollTop, gap: kvdQxLogBottomGap() }
   own.glides = isGliding()
   // Whatever has led back there: a keyboard that opens next must not hide the newest messages.
   if (isAtEnd()) kvdQxClearManualBottomHold()
+}
+
+/**
+ * For every scroll, whoever made it. The browser tells of it with the next frame: rows that have joined until then have
+ * not led away from the end.
+ */
+export function hearOfScroll(): void {
+  const before = stood
+  noteScroll()
+  const hasMoved = before.conversation !== stood.conversation || Math.abs(before.top - stood.top) > 1
+  if (!hasMoved) stood.gap = Math.min(before.gap, stood.gap)
 }
 
 /** Rows that have grown since, or have come, are not counted. One that glides to its end will be there. */
@@ -152,8 +159,12 @@ export function forceLogBottom(smooth = false, force = false): void {
   }
 }
 
+/** Something else has been brought into view since. */
+export const forgetLogBottom = (): void => void (pending = undefined)
+
 function scrollToBottom(): void {
-  const { smooth, force, conversation } = pending!
+  if (!pending) return
+  const { smooth, force, conversation } = pending
   pending = undefined
   if (!isChatView() || conversation !== chat.current || !kvdQxAllowAutoBottom(force)) return
   // A glide shows the way from further up. At the end it would only hide the new row for some frames.

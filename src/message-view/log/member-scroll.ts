@@ -15,6 +15,7 @@ import {
   afterScroll,
   forceLogBottom,
   forgetScroll,
+  hearOfScroll,
   isAtLastRow,
   isChatView,
   isOwnScroll,
@@ -22,7 +23,6 @@ import {
   kvdQxLogBottomGap,
   kvdQxNativeScrollingV733,
   logScroll,
-  noteScroll,
 } from './log-scroll.ts'
 import { isLogTurning, keepPlaceWhenResized, notePlaceSoon } from './steady-log.ts'
 import { kvdQxCancelUnreadMediaAnchorV752 } from './unread-anchor.ts'
@@ -156,7 +156,7 @@ function begin(): void {
 function scrolled(): void {
   // A log that has become shorter scrolls by itself.
   if (!isChatView() || isLogTurning()) return
-  noteScroll()
+  hearOfScroll()
   notePlaceSoon()
   if (!logScroll.isByMember && isOwnScroll()) return
   // Keys, the browser's search and screen readers move the log without touching it. One that got shorter is at its end.

@@ -5,7 +5,7 @@
 import { chat } from '../../core/chat.ts'
 import { page } from '../../core/page.ts'
 import { turns } from '../../core/turns.ts'
-import { isChatView, logScroll, noteScroll, scrollLogTo } from './log-scroll.ts'
+import { forgetLogBottom, isChatView, logScroll, noteScroll, scrollLogTo } from './log-scroll.ts'
 
 const longestMs = 8000
 
@@ -16,6 +16,7 @@ let release: (() => void) | undefined
 export function kvdQxScrollUnreadAnchorV752(row: HTMLElement | null | undefined, conversation: number): boolean {
   if (!row || !isChatView() || conversation !== chat.current) return false
   kvdQxCancelUnreadMediaAnchorV752()
+  forgetLogBottom()
   // An opening that knew of nothing unread follows the log's end.
   logScroll.qxWantedScrollMode = 'first_unread'
   const isMine = anchors.begin()
