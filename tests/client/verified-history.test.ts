@@ -16,6 +16,7 @@ import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { kvdQxNetMark } from '../../src/core/wire/network.ts'
+import { scrollToLastSeenOrBottom } from '../../src/message-view/log/opening-scroll.ts'
 import { archiveIsUpToDate } from '../../src/store/archive-put.ts'
 import { kvdQxArchiveSyncConversationV741 } from '../../src/store/archive-sync.ts'
 import { kvdQxArchiveGetMetaV741, kvdQxArchiveReadPageV2 } from '../../src/store/archive.ts'
@@ -231,6 +232,23 @@ test('an emptied conversation is known to be empty', async () => {
   expect(shown()).toEqual([])
   expect(await kept()).toEqual([])
   expect(await kvdQxArchiveGetMetaV741(1)).toMatchObject({ trustedHistoryFloor: 1, stateLastId: 0 })
+})
+
+test('a first load that had to wait finds the first unread message in view, and leaves it there', async () => {
+  server.add(30)
+  await open()
+  await readToBeginning()
+  page.log.style.cssText = 'height: 200px; overflow: auto'
+  const first = page.log.querySelectorAll<HTMLElement>('.kvdPelorixMsg')[10]!
+  const placeAfterFrames = async () => {
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+    return first.getBoundingClientRect().top
+  }
+  // Meanwhile the state has told of what was missed, and had it loaded.
+  scrollToLastSeenOrBottom('first_unread', Number(first.dataset.mid))
+  const place = await placeAfterFrames()
+  await kvdQxOpenSavedThreadV1(1, chat.currentConv, true, 0, false)
+  expect(await placeAfterFrames()).toBe(place)
 })
 
 describe('the copy of a conversation', () => {

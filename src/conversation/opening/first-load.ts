@@ -5,6 +5,7 @@ import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import type { Conversation } from '../../core/records.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
+import { logScroll } from '../../message-view/log/log-scroll.ts'
 import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { kvdQxThreadHistoryVersionV1 } from '../../store/history-record.ts'
 import { kvdQxThreadHistoryPositionV1, kvdQxThreadHistoryScopeV1 } from '../history/confirmed-position.ts'
@@ -47,6 +48,7 @@ export async function kvdQxOpenSavedThreadV1(
 function showAsItIs(id: number, unread: number, resident: boolean): unknown {
   kvdQxFillShortThreadHistoryV1(kvdQxThreadHistoryScopeV1(id))
   if (unread > 0) return kvdQxMarkCachedOpenReadV810(id)
-  if (!resident && !kvdPelorixIsIOS()) scrollToLastSeenOrBottom('bottom')
+  // On a busy phone the state may have told of unread messages meanwhile, and the first of them is in view.
+  if (!resident && !kvdPelorixIsIOS()) scrollToLastSeenOrBottom(logScroll.qxWantedScrollMode)
   return true
 }
