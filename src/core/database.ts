@@ -12,10 +12,12 @@ export interface DatabaseLayout {
   busy?: string
   /** Creates what this version needs and the device lacks. */
   upgrade(database: IDBDatabase, transaction: IDBTransaction): void
+  /** An open connection has been ended from outside: the browser may have thrown the database away. */
+  lost?(): void
 }
 
 /** Opens a connection. One that comes too late is closed, and only then does `over` hear that nothing is left of it. */
-function open({ name, version, openMs, busy, upgrade }: DatabaseLayout, over = () => {}): Promise<IDBDatabase> {
+function open({ name, version, openMs, busy, upgrade, lost }: DatabaseLayout, over = () => {}): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
     if (!globalThis.indexedDB) throw new Error('indexeddb_missing')
     const request = indexedDB.open(name, version)
@@ -41,8 +43,10 @@ function open({ name, version, openMs, busy, upgrade }: DatabaseLayout, over = (
       }
       if (isGivenUp) return end()
       // Another page needs a newer version, or the browser has cleared the site's data.
-      database.onversionchange = end
-      database.onclose = over
+      database.onversionchange = database.onclose = () => {
+        end()
+        lost?.()
+      }
       resolve(database)
     }
   })

@@ -3,6 +3,7 @@ import { composerInput } from '../../src/composer/box/rich-input.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from '../../src/composer/sending/confirmed-nonces.ts'
 import { followSends } from '../../src/composer/sending/confirmed-sends.ts'
 import {
+  deleteMediaFiles,
   KVD_QXCHAT_OFFLINE_MEDIA_DB,
   kvdQxOfflineMediaGet,
   kvdQxOfflineMediaPut,
@@ -432,6 +433,32 @@ describe('a queued file', () => {
     await vi.waitFor(() => expect(waiting()).toEqual([]))
     expect(site.asked('send')).toHaveLength(2)
     expect(dialog()).not.toContain('Fájl küldés hiba')
+  })
+
+  test('is stored anew when their database is thrown away: another tab may be the one that sends it', async () => {
+    site.answer('send', new Error('no network'))
+    await kvdQxOfflineQueueMediaFile(file(), 1, 0, '', 'media_batch_c_0')
+    for (const _ of ['once', 'and again']) {
+      await new Promise((gone) => (indexedDB.deleteDatabase(KVD_QXCHAT_OFFLINE_MEDIA_DB).onsuccess = gone))
+      await vi.waitFor(async () => {
+        const stored: string[] = []
+        await deleteMediaFiles(({ key }) => stored.push(key) === 0)
+        expect(stored).toContain('media_media_batch_c_0')
+      })
+    }
+  })
+
+  test('that another tab has sent is no longer held by this one', async () => {
+    site.answer('send', new Error('no network'))
+    const { file_key: key } = (await kvdQxOfflineQueueMediaFile(file(), 1, 0, '', 'media_batch_d_0'))!
+    localStorage.setItem(KVD_QXCHAT_OFFLINE_QUEUE_KEY, '[]')
+    const opening = indexedDB.open(KVD_QXCHAT_OFFLINE_MEDIA_DB)
+    await new Promise((done) => (opening.onsuccess = done))
+    opening.result.transaction('files', 'readwrite').objectStore('files').clear()
+    opening.result.close()
+    kvdQxScheduleOfflineMediaGc(0, true)
+    await new Promise((done) => setTimeout(done, 0))
+    expect(await kvdQxOfflineMediaGet(key!)).toBeUndefined()
   })
 
   test('that the device cannot read holds up the texts after it for a while only', async () => {

@@ -24,7 +24,12 @@ const database = sharedDatabase({
   version: 1,
   openMs: 12_000,
   upgrade: (created) => created.createObjectStore(KVD_QXCHAT_OFFLINE_MEDIA_STORE, { keyPath: 'key' }),
+  lost: () => onLost(),
 })
+
+let onLost = (): void => {}
+/** `step` runs when the device may have lost the files. */
+export const onFilesLost = (step: () => void): void => void (onLost = step)
 
 export const mediaDbIsOpen = database.isUsed
 
@@ -76,13 +81,28 @@ export function holdHere(key: string, file: File): void {
 /** Until the device has stored the file, the page holds it. Answers whether it has. */
 export async function kvdQxOfflineMediaPut(key: string, file: File): Promise<boolean> {
   holdHere(key, file)
+  const isStored = await store(key, file)
+  if (isStored) onlyHere.delete(key)
+  return isStored
+}
+
+function store(key: string, file: File): Promise<boolean> {
   const put = (content: StoredContent) =>
     inTransaction('put', writeMs, (files) => {
       files.put({ key, file: content, at: Date.now() } satisfies StoredFile)
     })
-  const isStored = await guardAsync(() => storeFile(file, put).then(() => true), false)
-  if (isStored) onlyHere.delete(key)
-  return isStored
+  return guardAsync(() => storeFile(file, put).then(() => true), false)
+}
+
+/** The device has lost it. Another tab may be the one that sends it, and has nothing but what is stored. */
+export async function storeFileAnew(key: string): Promise<void> {
+  const file = queuedHere.get(key)
+  if (file && !onlyHere.has(key) && !(await store(key, file))) onlyHere.add(key)
+}
+
+/** Another tab may have sent what this one has queued. */
+export function letFilesGo(isNeeded: (key: string) => boolean): void {
+  for (const key of queuedHere.keys()) if (!onlyHere.has(key) && !isNeeded(key)) queuedHere.delete(key)
 }
 
 /** The stored file, undefined when there is none; fails when the database does. */
@@ -90,7 +110,7 @@ export async function kvdQxOfflineMediaGet(key: string): Promise<File | undefine
   if (onlyHere.has(key)) return queuedHere.get(key)
   const record = await inTransaction('get', readMs, (files) => files.get(key) as IDBRequest<StoredFile | undefined>)
   if (record) return fileOf(record.file)
-  if (queuedHere.has(key)) onlyHere.add(key)
+  void storeFileAnew(key)
   return queuedHere.get(key)
 }
 
@@ -107,11 +127,7 @@ export async function deleteMediaFiles(unwanted: (record: StoredFile) => boolean
     walk.onsuccess = () => {
       const cursor = walk.result
       if (!cursor) return
-      const record = cursor.value as StoredFile
-      if (unwanted(record)) {
-        queuedHere.delete(record.key)
-        cursor.delete()
-      }
+      if (unwanted(cursor.value as StoredFile)) cursor.delete()
       cursor.continue()
     }
   })

@@ -5,8 +5,13 @@ import { followNetwork, kvdQxIsDefinitelyOfflineV537, type NetworkFollower } fro
 import { connectUnsentMessages } from '../../message-view/rows/unsent-messages.ts'
 import { dropPhoto, settlePhotos } from '../media/photo-outbox.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from './confirmed-nonces.ts'
+import { onFilesLost } from './media-files.ts'
 import { kvdQxScheduleOfflineFlush, releaseQueueWaits } from './queue-flush.ts'
-import { kvdQxDiscardLegacyOfflineQueuesV532, kvdQxScheduleOfflineMediaGc } from './queued-media.ts'
+import {
+  kvdQxDiscardLegacyOfflineQueuesV532,
+  kvdQxScheduleOfflineMediaGc,
+  storeNeededFilesAnew,
+} from './queued-media.ts'
 import { kvdQxOfflineQueueItemByNonceV687, kvdQxOfflineReconcileConfirmedMessages } from './queued-messages.ts'
 import { kvdQxRenderOfflineQueueForConversation } from './queued-rows.ts'
 import {
@@ -43,6 +48,7 @@ export function installSendQueue(): void {
     },
   })
   followNetwork(queueAndNetwork)
+  onFilesLost(storeNeededFilesAnew)
   addEventListener('storage', onOtherTab, { passive: true })
   setTimeout(kvdQxDiscardLegacyOfflineQueuesV532)
   setTimeout(() => flushIfWaiting(0), 600)

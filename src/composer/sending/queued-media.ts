@@ -15,7 +15,9 @@ import {
   KVD_QXCHAT_OFFLINE_MEDIA_DB,
   kvdQxOfflineMediaDelete,
   kvdQxOfflineMediaPut,
+  letFilesGo,
   mediaDbIsOpen,
+  storeFileAnew,
 } from './media-files.ts'
 import { kvdQxOfflineQueueAdd, repaintQueued } from './queued-rows.ts'
 import { kvdQxOfflineQueueLoad, kvdQxOfflineQueueSave, type OfflineQueueItem } from './send-queue.ts'
@@ -103,8 +105,15 @@ async function cleanUp(forced: boolean): Promise<void> {
 
 const neededFiles = (): Set<string> => new Set(kvdQxOfflineQueueLoad().flatMap((item) => item.file_key || []))
 
+/** Not those of an account that has just been deleted here. */
+export function storeNeededFilesAnew(): void {
+  for (const key of neededFiles()) void storeFileAnew(key)
+}
+
 async function dropUnneeded(startedAt: number): Promise<void> {
-  if (!(await databaseExists(neededFiles().size > 0))) return
+  const needed = neededFiles()
+  letFilesGo((key) => needed.has(key))
+  if (!(await databaseExists(needed.size > 0))) return
   await deleteMediaFiles((record) => record.at < startedAt - spareYoungerThanMs && !neededFiles().has(record.key))
 }
 
