@@ -139,7 +139,7 @@ async function sendNext(): Promise<boolean> {
   const hooks = client?.hooks
   const waiting = inOrder().filter((job) => !job.error && hooks?.owns(job))
   if (!hooks || !waiting.length || !hooks.canRun()) return false
-  const job = waiting.find(hooks.mayGo)
+  const job = hooks.next(waiting)
   if (!job) return tryLater()
   if (job.isKept && (await guardAsync(() => isTakenOut(job.id), false))) {
     hooks.remove(job)

@@ -62,8 +62,8 @@ export interface PhotoOutbox {
 export interface PhotoOutboxHooks {
   owns(job: PhotoOutboxJob): boolean
   canRun(): boolean
-  /** Nothing that was written before it has to go first. */
-  mayGo(job: PhotoOutboxJob): boolean
+  /** The first of them that need not wait for what was written before it. */
+  next<Job extends PhotoOutboxJob>(waiting: readonly Job[]): Job | undefined
   paint(job: PhotoOutboxJob): void
   send(job: PhotoOutboxJob, file: File): Promise<SendAnswer>
   confirmed(job: PhotoOutboxJob): void

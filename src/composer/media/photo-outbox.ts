@@ -29,7 +29,7 @@ import { kvdQxMarkNonGiftSendV1 } from '../box/composer-guards.ts'
 import { clearReply } from '../box/reply-bar.ts'
 import { updateMobileSendIcon } from '../box/send-button.ts'
 import { followSends, takeOverSend } from '../sending/confirmed-sends.ts'
-import { isTextAhead } from '../sending/queue-flush.ts'
+import { textsAhead } from '../sending/queue-flush.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
 import { verdictOf } from '../sending/send-answer.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
@@ -110,7 +110,10 @@ const mayAct = (): boolean => kvdQxStateCacheOwns(chat.state) && kvdQxHistoryOwn
 const hooks: PhotoOutboxHooks = {
   owns: (job) => mayAct() && same(job.sender, me()),
   canRun: () => mayAct() && kvdQxMayRecoverWhileHiddenV621() && navigator.onLine,
-  mayGo: (job) => !isTextAhead(job.cid, siteTime(job.at) / 1000),
+  next(waiting) {
+    const isTextAhead = textsAhead()
+    return waiting.find((job) => !isTextAhead(job.cid, siteTime(job.at) / 1000))
+  },
   paint: (job) => guard(() => paintPhoto(job)),
   send(job, file) {
     const form = new FormData()

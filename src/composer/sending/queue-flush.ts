@@ -185,15 +185,15 @@ function isHeldBack(item: OfflineQueueItem, queue: readonly OfflineQueueItem[]):
 /** Texts that are written quickly stand a second apart, whatever the clock says. */
 const quickTextsSeconds = 2
 
-/** Whether a text that was written there before that second still has to go. One that is stuck holds nobody up. */
-export const isTextAhead = (conversation: number, written: number): boolean =>
-  ownQueue().some(
-    (item) =>
-      item.kind === 'text' &&
-      item.conversation_id === conversation &&
-      item.created_at < written + quickTextsSeconds &&
-      !isStuck(item),
-  )
+/**
+ * Reads the queue once, and tells whether a text that was written in a conversation before a second still has to go. One
+ * that is stuck holds nobody up.
+ */
+export function textsAhead(): (conversation: number, written: number) => boolean {
+  const texts = ownQueue().filter((item) => item.kind === 'text' && !isStuck(item))
+  return (conversation, written) =>
+    texts.some((text) => text.conversation_id === conversation && text.created_at < written + quickTextsSeconds)
+}
 
 /** The oldest item that may go now. */
 function nextDue(
