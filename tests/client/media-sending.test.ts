@@ -20,6 +20,7 @@ import { KVD_QXCHAT_OFFLINE_QUEUE_KEY, kvdQxOfflineQueueLoad } from '../../src/c
 import type { VoiceFile } from '../../src/composer/sending/send-request.ts'
 import { sendMsg } from '../../src/composer/sending/send-text.ts'
 import { chat } from '../../src/core/chat.ts'
+import { noteSiteTime } from '../../src/core/clock.ts'
 import { kvdQxConversationIntentBeginV753, kvdQxConversationIntentGeneration } from '../../src/core/model/intent.ts'
 import { page, pageGlobal } from '../../src/core/page.ts'
 import { kvdQxNetMark } from '../../src/core/wire/network.ts'
@@ -473,19 +474,23 @@ describe('photos', () => {
 
   test('go after the texts that were written before them, when the line is back', async () => {
     site.answer('send', new Error('no network'))
-    await write('egy')
-    await write('kettő')
+    // The device's clock is an hour late, and the next page does not know it yet.
+    noteSiteTime(now() + 3600)
+    const texts = ['egy', 'kettő', 'három', 'négy']
+    for (const text of texts) await write(text)
     await kvdQxSendPickedMediaNow(photos.slice(0, 1))
     await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(1))
+    stopPhotoOutbox()
+    noteSiteTime(now())
     site.requests = []
     site.answer('send', async (request) => {
       await new Promise((done) => setTimeout(done, 50))
       return storesAll(request)
     })
-    wakePhotoOutbox()
+    kvdQxRenderOfflineQueueForConversation()
     kvdQxNetMark(true)
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
-    expect(site.asked('send').map(({ body }) => body.body)).toEqual(['egy', 'kettő', undefined])
+    expect(site.asked('send').map(({ body }) => body.body)).toEqual([...texts, undefined])
   })
 
   test('do not wait for ever for a text that cannot go, nor for one of another conversation', async () => {

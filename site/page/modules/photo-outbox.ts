@@ -95,8 +95,8 @@ function add(photo: Omit<Job, 'preview' | 'storageUnavailable'>): Job {
 }
 
 async function store(job: Job): Promise<void> {
-  const { id, cid, sender, at, file, reply, source, error } = job
-  const record = { id, cid, sender, at, file, reply, source, error, scope: client?.scope ?? '' }
+  const { id, cid, sender, at, written, file, reply, source, error } = job
+  const record = { id, cid, sender, at, written, file, reply, source, error, scope: client?.scope ?? '' }
   const isSaved = await guardAsync(() => storePhoto(record).then(() => true), false)
   // A member who has left finds it again.
   if (client && !jobs.has(id)) return void guardAsync(() => forgetPhoto(id))

@@ -24,6 +24,8 @@ interface PhotoOutboxMeta {
   sender: string
   source: 'mobile' | 'web'
   soundIntent: SoundIntent
+  /** Its place among the texts of the conversation, in seconds as theirs. Photos stored by earlier releases have none. */
+  written?: number
 }
 
 export interface PhotoOutboxJob extends Omit<PhotoOutboxMeta, 'soundIntent'> {

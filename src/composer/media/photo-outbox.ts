@@ -32,6 +32,7 @@ import { followSends, takeOverSend } from '../sending/confirmed-sends.ts'
 import { textsAhead } from '../sending/queue-flush.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
 import { verdictOf } from '../sending/send-answer.ts'
+import { writtenAt } from '../sending/send-queue.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import { imageRuntime, type PhotoOutbox, type PhotoOutboxHooks, type PhotoOutboxJob } from './image-runtime.ts'
 import { kvdPhotoIsImage, kvdQxUploadExt } from './media-kinds.ts'
@@ -94,6 +95,7 @@ export function kvdPhotoQueuePicked(files: readonly File[], conversation: number
     sender: me(),
     source: kvdQxMessageSourceDevice(),
     soundIntent: kvdQxChatSoundsV1.intent(),
+    written: writtenAt(conversation),
   })
   pickedMedia.files = isTaken || !isOpen ? [] : files
   updateMobileSendIcon()
@@ -112,7 +114,7 @@ const hooks: PhotoOutboxHooks = {
   canRun: () => mayAct() && kvdQxMayRecoverWhileHiddenV621() && navigator.onLine,
   next(waiting) {
     const isTextAhead = textsAhead()
-    return waiting.find((job) => !isTextAhead(job.cid, siteTime(job.at) / 1000))
+    return waiting.find(({ cid, written = 0 }) => !isTextAhead(cid, written))
   },
   paint: (job) => guard(() => paintPhoto(job)),
   send(job, file) {

@@ -182,9 +182,6 @@ function isHeldBack(item: OfflineQueueItem, queue: readonly OfflineQueueItem[]):
   })
 }
 
-/** Texts that are written quickly stand a second apart, whatever the clock says. */
-const quickTextsSeconds = 2
-
 /**
  * Reads the queue once, and tells whether a text that was written in a conversation before a second still has to go. One
  * that is stuck holds nobody up.
@@ -192,7 +189,7 @@ const quickTextsSeconds = 2
 export function textsAhead(): (conversation: number, written: number) => boolean {
   const texts = ownQueue().filter((item) => item.kind === 'text' && !isStuck(item))
   return (conversation, written) =>
-    texts.some((text) => text.conversation_id === conversation && text.created_at < written + quickTextsSeconds)
+    texts.some((text) => text.conversation_id === conversation && text.created_at < written)
 }
 
 /** The oldest item that may go now. */

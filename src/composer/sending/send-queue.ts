@@ -167,7 +167,7 @@ export function completeItem(fields: Partial<OfflineQueueItem>): OfflineQueueIte
  * After an empty battery a device starts years back, and what looks old is dropped one day. What is written now is newer
  * than all that the site has told, and comes after what waits in its conversation, whichever tab wrote that.
  */
-function writtenAt(conversation: number): number {
+export function writtenAt(conversation: number): number {
   const waiting = kvdQxOfflineQueueLoad().filter((item) => item.conversation_id === conversation)
   return Math.max(
     nowSeconds(),
