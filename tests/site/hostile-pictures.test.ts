@@ -1,6 +1,6 @@
 /**
- * Pictures that are cheap to send and dear to show: each once held the pages of all who came upon it, for seconds or for
- * as long as it was on the screen. To members they are files; ordinary pictures that look alike stay pictures.
+ * Pictures and films that are cheap to send and dear to show: each once held the pages of all who came upon it, for
+ * seconds or for as long as it was on the screen. To members they are files; ordinary ones that look alike are shown.
  */
 import { beforeAll, expect, test } from 'vitest'
 import { anna, bence, shareSite, type Answer } from './server.ts'
@@ -112,6 +112,33 @@ const ordinary: [what: string, content: string][] = [
 
 test.each(ordinary)('%s is a picture', async (_, content) => {
   expect(await send(content)).toMatchObject({ file_mime: expect.stringMatching(/^image/) })
+})
+
+const box = (kind: string, ...content: string[]) => {
+  const text = content.join('')
+  return number(4, 8 + text.length) + kind + text
+}
+const mp4 = (...boxes: string[]) => box('ftyp', 'isom', '....') + boxes.join('') + box('mdat', 'data')
+const table = (kind: string, ...numbers: number[]) => box(kind, '\0\0\0\0', ...numbers.map((value) => number(4, value)))
+const frames = (count: number) => table('stsz', 1, count)
+const many = 150_000_000
+
+test.each([
+  ['that names more frames than there can be', mp4(box('moov', box('trak', frames(many))))],
+  ['whose list seems longer than the file', mp4() + box('moov', frames(many)).replace('\0\0\0', '\x7f\0\0')],
+  ['whose list lies between two looks', mp4(box('moov', '.'.repeat(65_500), frames(many)))],
+  ['that is shown again with each of its cuts', mp4(box('moov', table('elst', 1000), frames(100_000)))],
+  ['of single sounds', mp4(box('moov', table('stsc', 1, 1, 2 ** 31, 1), table('stco', 75)))],
+  ['in pieces', mp4(box('moof', table('trun', many)))],
+  ['of nothing but boxes', mp4(box('free').repeat(60_000))],
+])('a film %s is a file', async (_, content) => {
+  const { file_name, file_mime } = await send(content)
+  expect([file_name, file_mime]).toEqual(['kép.bin', 'application/octet-stream'])
+})
+
+test('a long film is a film, whatever its frames look like', async () => {
+  const content = mp4(box('moov', table('elst', 2), frames(2_000_000)), box('mdat', frames(many)))
+  expect(await send(content)).toMatchObject({ file_mime: 'video/mp4' })
 })
 
 test('no other way leads a picture that is dear to show to where pages show it by themselves', async () => {

@@ -5,6 +5,7 @@
 import { closeSync, openSync, readSync } from 'node:fs'
 import type { Upload } from '../ground/subject.ts'
 import { isDear } from './dear-pictures.ts'
+import { hasEndlessFrames } from './film-frames.ts'
 
 export interface FileType {
   extension: string
@@ -20,6 +21,9 @@ const webp = type('webp', 'image/webp')
 
 /** Pictures that would take too much of a reader's memory or time: to clients they are files like any other. */
 export const dearPicture = 'application/x-large-picture'
+
+/** Films and sounds that would end the page in which they are opened. Clients know a film by its name, too. */
+const endlessFilm = type('bin', 'application/octet-stream')
 
 /** Pictures that every browser shows and that cannot hold a script. */
 export const plainPictures = [jpg, png, gif, webp]
@@ -101,11 +105,15 @@ export function honestName(name: string, { extension, mime }: FileType): string 
 
 const endingOf = (name: string): string => /\.([a-z0-9]{1,12})$/i.exec(name)?.[1]?.toLowerCase() ?? ''
 
+/** Films and sounds that are boxes in boxes. */
+const boxed = ['mp4', 'mov', '3gp', 'm4a']
+
 /** Null for what members may not send. */
 export function fileTypeOf(file: Pick<Upload, 'path' | 'name' | 'mime'>, isVoice = false): FileType | null {
   const head = headOf(file.path)
   const found = typeByBytes(head)
   if (found && /^(video|audio)\//.test(found.mime)) {
+    if (boxed.includes(found.extension) && hasEndlessFrames(file.path)) return endlessFilm
     return isVoice || file.mime.startsWith('audio/') ? asSound(found) : asFilm(found, file.mime)
   }
   if (found?.mime.startsWith('image/') && isDear(found.extension, file.path)) {

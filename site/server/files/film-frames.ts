@@ -1,0 +1,67 @@
+/**
+ * Films and sounds begin with lists of their frames, for which browsers make room before they play the first: a few
+ * kilobytes that name a hundred million end the page of whoever opens them.
+ */
+import { boxesIn, type Box } from './boxes.ts'
+import { inPieces, longestPiece, readFrom, type Read } from './patched-file.ts'
+
+/** More than a day of film, or of sound. */
+const mostFrames = 5_000_000
+/** Of boxes and lists: recorders write some ten for each second. */
+const mostParts = 50_000
+/** How many frames lie side by side changes now and then. */
+const mostChanges = 200_000
+/** Of sounds that are not packed, browsers take so many as one. */
+const soundsInFrame = 1024
+
+export const hasEndlessFrames = (path: string): boolean => readFrom(path, (read) => framesIn(read) > mostFrames)
+
+function framesIn(read: Read): number {
+  let [frames, rows, longestRow, cuts] = [0, 0, 0, 1]
+  let [parts, changes] = [0, 0]
+  for (const box of boxesIn(read, 0, Infinity)) {
+    if (++parts > mostParts) return Infinity
+    for (const { name, at, count } of listsIn(read, box)) {
+      if (++parts > mostParts) return Infinity
+      if (name === 'elst') cuts = Math.max(cuts, count)
+      else if (name === 'stco' || name === 'co64') rows += count
+      else if (name !== 'stsc') frames += count
+      else if ((changes += count) > mostChanges) return Infinity
+      else longestRow = Math.max(longestRow, longestIn(read, at, count))
+    }
+  }
+  // Each cut may show the whole film again.
+  return cuts * Math.max(frames, (rows * longestRow) / soundsInFrame)
+}
+
+/** By their names, how far behind these they say how much they hold. */
+const countAt: Record<string, number> = { stsz: 12, stz2: 12, trun: 8, stco: 8, co64: 8, stsc: 8, elst: 8 }
+const names = new RegExp(Object.keys(countAt).join('|'), 'g')
+const longestHead = 16
+
+/** Browsers find them in whatever box they lie, but for the one that holds the film itself. */
+function* listsIn(read: Read, { kind, from, to }: Box): Generator<{ name: string; at: number; count: number }> {
+  if (kind === 'mdat') return
+  const step = longestPiece - longestHead
+  for (let start = from; start < to; start += step) {
+    const piece = read(start, longestPiece)
+    if (!piece.length) return
+    for (const { 0: name, index } of piece.toString('latin1').matchAll(names)) {
+      const count = piece.subarray(index + countAt[name]!).subarray(0, 4)
+      // What begins at the end of one piece is found in the next.
+      if (index >= Math.min(step, to - start) || count.length < 4) break
+      yield { name, at: start + index, count: count.readUInt32BE(0) }
+    }
+  }
+}
+
+function longestIn(read: Read, at: number, count: number): number {
+  const look = inPieces(read)
+  let longest = 0
+  for (let entry = at + 12; entry < at + 12 + 12 * count; entry += 12) {
+    const frames = look(entry + 4, 4)
+    if (frames.length < 4) break
+    longest = Math.max(longest, frames.readUInt32BE(0))
+  }
+  return longest
+}
