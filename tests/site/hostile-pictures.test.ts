@@ -64,6 +64,7 @@ const dear: [what: string, content: string][] = [
   ['a photo in many passes', jpeg(pass.repeat(51))],
   ['passes behind an end that is none', jpeg(comment('\xff\xd9') + pass.repeat(51))],
   ['passes behind a mark that decoders pass over', jpeg(`${pass}\xff\x02\xff\xff${pass.repeat(50)}`)],
+  ['passes behind a mark whose length only some decoders believe', jpeg(`${pass}\xff\xf0\xff\xff${pass.repeat(50)}`)],
   ['a photo that leads to another, behind many that lead nowhere', jpeg(comment(list.repeat(100)) + list + pass)],
   ['a photo of nothing but comments', jpeg(comment('').repeat(3000))],
   ['a GIF of many frames', gif(gifFrame().repeat(3001))],

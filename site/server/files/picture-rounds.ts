@@ -17,7 +17,7 @@ const rounds: Record<string, (read: Read) => number> = {
 /** Photos have some hundred. */
 const mostMarks = 2000
 /** In the picture all others stand for its own bytes, or are passed over: their length is none. */
-const markOfPart = /\xff[\xc0-\xcf\xd9-\xfe]/
+const markOfPart = /\xff[\xc0-\xcf\xd9-\xdd\xe0-\xef\xfe]/
 const [beginOfPass, endOfPicture] = [0xda, 0xd9]
 
 /** Begins a part that leads to pictures behind the end. */
