@@ -152,13 +152,15 @@ async function pressBack(): Promise<void> {
   await userEvent.keyboard('{Escape}')
 }
 
+/** It can be seen, and has the keys. */
+function isOnTop(): boolean {
+  const { x, y } = part('Ok').getBoundingClientRect()
+  return [document.elementFromPoint(x + 1, y + 1), document.activeElement].every((one) => one === part('Ok'))
+}
+
 test('it stays above native ones that open and close by themselves, with keys and Back', async () => {
   document.body.insertAdjacentHTML('beforeend', '<dialog><input></dialog><dialog><input></dialog>')
   const [story, composer] = document.querySelectorAll('dialog')
-  const isOnTop = () => {
-    const { x, y } = part('Ok').getBoundingClientRect()
-    return [document.elementFromPoint(x + 1, y + 1), document.activeElement].every((one) => one === part('Ok'))
-  }
   await userEvent.click(document.body)
   story!.showModal()
   let told = kvdAlert('SOS')
@@ -176,5 +178,17 @@ test('it stays above native ones that open and close by themselves, with keys an
     await vi.waitFor(() => expect(isOnTop()).toBe(true))
   }
   await userEvent.keyboard('{Escape}')
+  expect(await told).toBe(true)
+})
+
+test('a film over the whole screen makes room for it', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<video controls></video>')
+  const film = document.querySelector<HTMLVideoElement>('body > video')!
+  document.body.addEventListener('click', () => void film.requestFullscreen(), { once: true })
+  await userEvent.click(document.body)
+  await vi.waitFor(() => expect(document.fullscreenElement).toBe(film))
+  const told = kvdAlert('SOS')
+  await vi.waitFor(() => expect(isOnTop()).toBe(true))
+  await userEvent.keyboard('{Enter}')
   expect(await told).toBe(true)
 })

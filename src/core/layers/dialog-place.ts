@@ -10,6 +10,7 @@ const liftHook = '__kvdDialogViewportLiftSyncV776'
 const viewportChanges = ['resize', 'scroll']
 
 let follow = (): void => {}
+let followScreen = (): void => {}
 let modals: MutationObserver | undefined
 
 /**
@@ -22,6 +23,10 @@ export function placeDialog(overlay: HTMLElement, moved: () => void): void {
   // Whoever opens or closes one need not know of this: the browser marks it, and tells before it paints.
   modals = new MutationObserver(() => rise() && moved())
   modals.observe(document, { attributeFilter: ['open'], subtree: true })
+  // A film over the whole screen hides everything else, and has its keys until it is small again.
+  followScreen = () => (document.fullscreenElement ? void document.exitFullscreen() : moved())
+  if (document.fullscreenElement) followScreen()
+  document.addEventListener('fullscreenchange', followScreen)
   follow = () => updateDialogViewportLift(overlay)
   follow()
   for (const change of viewportChanges) visualViewport?.addEventListener(change, follow)
@@ -32,6 +37,7 @@ export function placeDialog(overlay: HTMLElement, moved: () => void): void {
 export function releaseDialog(overlay: HTMLElement): void {
   for (const change of viewportChanges) visualViewport?.removeEventListener(change, follow)
   publish(liftHook, undefined)
+  document.removeEventListener('fullscreenchange', followScreen)
   modals?.disconnect()
   moveTo(document.body, overlay)
 }
