@@ -28,7 +28,7 @@ import {
 } from '../core/wire/state-refresh.ts'
 import { api } from '../core/wire/transport.ts'
 import { kvdQxPatchHomePresenceV722 } from '../home/chat-list.ts'
-import { kvdQxNativeScrollingV733 } from '../message-view/log/log-scroll.ts'
+import { logScroll } from '../message-view/log/log-scroll.ts'
 import { showStateProblem } from './recovery.ts'
 import { applyState } from './state-steps.ts'
 import { wholeState, type StateAnswer } from './whole-state.ts'
@@ -43,7 +43,8 @@ type Answer = ApiResult & StateAnswer & { unchanged?: unknown }
 export async function loadState(): Promise<void> {
   if (!mayLoadState()) return
   if (kvdQxAndroidTypingHotV826()) return kvdQxLoadStateSoon(whileTypingMs)
-  if (kvdQxNativeScrollingV733()) return kvdQxLoadStateSoon(whileScrollingMs)
+  // Not for a menu over a row, which may stand there for hours: the state brings alarms, and rows wait by themselves.
+  if (logScroll.isByMember) return kvdQxLoadStateSoon(whileScrollingMs)
   if (stateLoad.qxStateBusy) return loadStateAfterThisOne()
 
   const first = !stateLoad.qxLastStateAt

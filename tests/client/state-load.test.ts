@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { installIdentityDisplay } from '../../site/page/modules/identity-display.ts'
 import { qxDraftKey, textTypedIn } from '../../src/composer/box/drafts.ts'
 import { composerInput } from '../../src/composer/box/rich-input.ts'
@@ -14,6 +14,8 @@ import { forgetStateTokens, kvdQxInvalidateStateLoadV708, stateLoad } from '../.
 import { api } from '../../src/core/wire/transport.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { loadState } from '../../src/live/state-load.ts'
+import { logScroll } from '../../src/message-view/log/log-scroll.ts'
+import { holdLogUnderMenu } from '../../src/message-view/log/member-scroll.ts'
 import { addMessages } from '../../src/message-view/rows/message-row.ts'
 import { kvdQxSetConversationMuteTransportStateV635 } from '../../src/notify/conversation-mutes.ts'
 import { group, message, now, privateWith, sampleState, site, startPage } from './fixtures.ts'
@@ -99,6 +101,18 @@ test('calls during a load lead to one more load, and an invalidated answer to no
   expect(chat.state).toMatchObject({ me_display_name: 'Anna K.', conversations: { length: 2 } })
   expect(stateLoad.qxLastStateAt).toBeGreaterThanOrEqual(answeredAt)
   expect(site.asked('state')).toHaveLength(3)
+})
+
+test("it waits for a member's scroll, but not for a menu over a message: alarms come with it", async () => {
+  holdLogUnderMenu(true)
+  onTestFinished(() => holdLogUnderMenu(false))
+  await load(sampleState())
+  expect(site.asked('state')).toHaveLength(1)
+  logScroll.isByMember = true
+  await loadState()
+  expect(site.asked('state')).toHaveLength(1)
+  logScroll.isByMember = false
+  await vi.waitFor(() => expect(site.asked('state')).toHaveLength(2))
 })
 
 test.each([
