@@ -202,8 +202,10 @@ test('a film ends by itself while it can still be shared, and says so before', a
   tap(shutter())
   await vi.waitFor(() => expect(role('timer').textContent).toBe('00:01'))
   const recorder = start.mock.contexts[0] as MediaRecorder
-  const piece = new Blob([new Uint8Array(1024 * 1024)])
-  const record = () => recorder.dispatchEvent(new BlobEvent('dataavailable', { data: piece }))
+  const record = (megabytes = 1) => {
+    const data = new Blob([new Uint8Array(megabytes * 1024 * 1024)])
+    return recorder.dispatchEvent(new BlobEvent('dataavailable', { data }))
+  }
   const says = () => role('status').textContent!.startsWith('Mindjárt vége')
   let pieces = 0
   while (!says() && pieces < 50) pieces += Number(record())
@@ -211,7 +213,12 @@ test('a film ends by itself while it can still be shared, and says so before', a
   expect(recorder.state).toBe('recording')
   // The press that should have ended it comes at the same moment, and begins no other.
   recorder.addEventListener('stop', () => tap(shutter()))
-  for (let more = 0; more < 3; more++) record()
+  while (recorder.state === 'recording') {
+    record()
+    await Promise.resolve()
+  }
+  // The picture has turned lively with its last seconds.
+  record(2)
   tap(shutter())
   await vi.waitFor(() => expect(calls).toEqual(['close', 'capture']))
   expect(start).toHaveBeenCalledTimes(1)

@@ -11,6 +11,8 @@ import { finishCaptureFlash, prepareCaptureFlash } from './flash.ts'
 const sliceMs = 500
 /** Some ten seconds of film. */
 const nearEndBytes = 2.5 * 1024 * 1024
+/** Some seconds of a lively picture: a calm film may end with them. */
+const livelyPieceBytes = 2 * 1024 * 1024
 
 function setBusy(camera: Camera, busy: boolean): void {
   camera.busy = busy
@@ -95,7 +97,7 @@ function startClip(camera: Camera, sound: RecordedSound): void {
 function keepPieces(camera: Camera, clip: VideoClip): Blob[] {
   const chunks: Blob[] = []
   let size = 0
-  let largest = 0
+  let largest = livelyPieceBytes
   clip.recorder.ondataavailable = ({ data }) => {
     if (!data.size) return
     chunks.push(data)
