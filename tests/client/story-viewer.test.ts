@@ -10,10 +10,11 @@ import { kvdQxConversationIntentBeginV753 } from '../../src/core/model/intent.ts
 import { showNewAlarms } from '../../src/notify/sos-news.ts'
 import { kvdChatStoryLoadList, kvdChatStoryRefresh } from '../../src/stories/lists/story-lists.ts'
 import { kvdChatStory, type Story, type StoryArchive } from '../../src/stories/lists/story-model.ts'
+import { kvdChatStoryCompose } from '../../src/stories/making/story-composer.ts'
 import { installStoryViewer, kvdChatStoryOpen } from '../../src/stories/viewer/story-viewer.ts'
 import { now, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
-import { showPixels, signIn, storyOf } from './story-fixtures.ts'
+import { showPixels, signIn, storyFrom, storyOf } from './story-fixtures.ts'
 
 beforeAll(installStoryViewer)
 
@@ -215,6 +216,20 @@ test('an alarm over a story is neither passed over nor lost with it, and the nex
   }
   await running()
   expect([title(), shown()]).toEqual([undefined, 'b'])
+})
+
+test('a story waits below an own one that could not be shared', async () => {
+  const [, older] = listStories({ id: 'b' }, { id: 'a' })
+  kvdChatStoryOpen(older)
+  await running()
+  kvdChatStoryCompose(storyFrom(new File(['kép'], 'kep.png', { type: 'image/png' })), 'A feltöltés nem sikerült.')
+  await vi.waitFor(() => expect(time()!.playState).toBe('paused'))
+  time()!.finish()
+  await time()!.finished
+  expect([shown(), kvdChatStory.composer!.contains(document.activeElement)]).toEqual(['a', true])
+  kvdChatStory.composer!.querySelector<HTMLElement>('[aria-label="Vissza"]')!.click()
+  document.querySelector<HTMLElement>('.kvdChatStoryConfirm [value="accept"]')?.click()
+  await vi.waitFor(() => expect(shown()).toBe('b'))
 })
 
 test('the sheet of an own story holds it, and Escape leaves one layer after the other', async () => {

@@ -73,8 +73,11 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
   const replies = canAnswer ? kvdChatStoryReplyBar(dialog, story, owner, status, sync, finishIfEnded) : undefined
   const viewers = isOwn && !isLocal ? kvdChatStoryOwnerViewers(dialog, story, owner, media, sync, addStory) : undefined
 
+  /** By what the chat says, or by a story of the member's own that could not be shared and is back. */
+  const isCovered = (): boolean => chatAsks() || Boolean(kvdChatStory.composer?.open)
+
   const isHeld = (): boolean =>
-    chatAsks() || sheet.isOpen || !qxPageVisible() || isHolding() || Boolean(viewers?.expanded || replies?.paused)
+    isCovered() || sheet.isOpen || !qxPageVisible() || isHolding() || Boolean(viewers?.expanded || replies?.paused)
 
   const playback = storyPlayback({
     dialog,
@@ -128,7 +131,7 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
 
   /** The story is over: the member's next one, or the gallery. Reactions that are still flying are waited for. */
   function finish(): void {
-    if (!dialog.open || isArchived || closeOutro || viewers?.expanded || chatAsks() || !isSignedIn()) return
+    if (!dialog.open || isArchived || closeOutro || viewers?.expanded || isCovered() || !isSignedIn()) return
     if (replies?.holdsEnd || (listener && (isPaused() || listener.holdsEnd))) return
     const next = nextOfMember()
     if (next) return goTo(next)
@@ -196,14 +199,15 @@ export function makeViewer({ story, owner, archive, order, open }: Shown): Viewe
       sync()
     }
     document.addEventListener('visibilitychange', look, { signal: ended.signal })
-    // What the chat says above the story comes into its dialog, and leaves it once it is read.
-    let wasAsked = false
-    const lookAbove = () => {
-      if (wasAsked === chatAsks()) return
-      wasAsked = !wasAsked
+    // What the chat says comes into this dialog and leaves it once it is read; the member's own story comes beside it.
+    let wasCovered = false
+    const above = new MutationObserver(() => {
+      if (wasCovered === isCovered()) return
+      wasCovered = !wasCovered
       sync()
-    }
-    new MutationObserver(lookAbove).observe(dialog, { childList: true })
+    })
+    for (const place of [dialog, page.panel]) above.observe(place, { childList: true })
+    ended.signal.addEventListener('abort', () => above.disconnect())
   }
 
   function show(): void {
