@@ -158,5 +158,11 @@ function passOn(channel: Channel, from: Connection, frame: Record<string, unknow
   }
 }
 
-/** What comes in splinters takes many times its size. */
-export const socketOptions = { maxPayload: longestFrameBytes, maxFragments: 100, maxBufferedChunks: 1000 }
+export const socketOptions = {
+  maxPayload: longestFrameBytes,
+  // What comes in splinters takes many times its size.
+  maxFragments: 100,
+  maxBufferedChunks: 1000,
+  // Phones that have lost their line never say goodbye, and a site that stops waits for them.
+  closeTimeout: 3000,
+}
