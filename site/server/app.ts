@@ -17,7 +17,7 @@ import { installStoryEffects } from './stories/story-effects.ts'
 import { asksForAction, createApi, sendFailure, sendStoredFile } from './web/api.ts'
 import { installAppPackage } from './web/app-package.ts'
 import { formLimits, inTurnOfMember, isPartAFile, longestOfStrangers, readText } from './web/form.ts'
-import { turnOnLine } from './web/one-by-one.ts'
+import { answerOneByOne } from './web/one-by-one.ts'
 import { openPackedFiles } from './web/packed-files.ts'
 import { installPages, sendDeadEnd } from './web/pages.ts'
 import { installRealtime, installSocket, socketOptions } from './web/realtime.ts'
@@ -48,7 +48,7 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     // A proxy on this machine may say who really asked, and that it was over https.
     trustProxy: 'loopback',
   })
-  app.addHook('onRequest', ({ raw }, reply) => turnOnLine(raw, reply.raw))
+  answerOneByOne(app)
   app.removeAllContentTypeParsers()
   app.addContentTypeParser('*', async (request: FastifyRequest, body: IncomingMessage) => {
     const isShort = Number(request.headers['content-length']) <= longestOfStrangers
@@ -70,6 +70,8 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     }
   })
   app.setErrorHandler((problem: FastifyError | Refusal, request, reply) => {
+    // Its line broke before the file's first bytes were there.
+    if ('code' in problem && problem.code === 'ERR_STREAM_PREMATURE_CLOSE') return undefined
     // What the web server itself refuses is the asker's fault, not ours.
     const isBadRequest = 'statusCode' in problem && (problem.statusCode ?? 500) < 500
     const failure = isBadRequest ? new Refusal('bad_request') : problem

@@ -81,20 +81,25 @@ function hang(address: string, cookie: string, count: number, headers: string, b
   for (const socket of sockets) socket.write(`${head}${headers}\r\n\r\n${body}`)
   return sockets
 }
+const ask = (path: string, headers = '') =>
+  `GET ${path} HTTP/1.1\r\nHost: x\r\nCookie: ${anna.cookie}\r\n${headers}\r\n`
 /** Nobody takes the answers. */
-async function askInOneGo(lines: number, times: number, path = '/chat/'): Promise<void> {
+async function askInOneGo(lines: number, requests: string): Promise<void> {
   const { port, hostname } = new URL(site.address)
   const sockets = Array.from({ length: lines }, () => connect(Number(port), hostname).on('error', () => {}))
-  const ask = `GET ${path} HTTP/1.1\r\nHost: x\r\nCookie: ${anna.cookie}\r\n\r\n`
-  for (const socket of sockets) socket.write(ask.repeat(times))
+  for (const socket of sockets) socket.write(requests)
   await siteRests()
   for (const socket of sockets) socket.destroy()
   await siteRests()
 }
 async function askForPhotoInOneGo(): Promise<void> {
   const { message } = await sendPhoto('GIF89a'.padEnd(3_000_000), 'kép.gif')
+  const photo = ask(message.file_url)
   const { files } = await used()
-  await askInOneGo(50, 10, message.file_url)
+  await askInOneGo(50, photo.repeat(10))
+  // Its first answer ends the line.
+  await askInOneGo(50, `${ask('/', 'Transfer-Encoding: chunked\r\n')}0\r\n\r\n${photo}`)
+  await askInOneGo(50, photo + ask('/', 'Connection: Upgrade\r\nUpgrade: websocket\r\n'))
   expect((await used()).files).toBeLessThan(files + 20)
 }
 /** The site has to keep what they have sent. */
@@ -111,10 +116,11 @@ const records = Array.from(
   (_, at) => `--b\r\nContent-Disposition: form-data; name="f${at}"\r\n${record}`,
 )
 
+const openSocket = ({ cookie }: SignedIn, address = site.address) =>
+  new WebSocket(`${address.replace('http', 'ws')}/chat/realtime`, { headers: { cookie, origin: address } })
+
 async function speak(member: SignedIn, frame: Answer, times: number): Promise<number> {
-  const socket = new WebSocket(`${site.address.replace('http', 'ws')}/chat/realtime`, {
-    headers: { cookie: member.cookie, origin: site.address },
-  })
+  const socket = openSocket(member)
   let answers = 0
   // Events of other members may come between.
   socket.on('message', (data) => (answers += String(data).includes('pong') ? 1 : 0))
@@ -136,7 +142,7 @@ const costly: [name: string, attack: () => Promise<unknown>][] = [
   ['unfinished forms', () => beginRequests(60, form, records.join(''), anna.cookie)],
   ['bodies in splinters', () => beginRequests(30, 'Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(60_000))],
   ['a large script, 200 times', loadAppScript],
-  ['thousands of requests in one go', () => askInOneGo(25, 2000)],
+  ['thousands of requests in one go', () => askInOneGo(25, ask('/chat/').repeat(2000))],
   ['a large photo again and again over a line that breaks', askForPhotoInOneGo],
   ['a socket that subscribes without an end', () => speak(anna, { type: 'subscribe', channels }, 5000)],
 ]
@@ -272,7 +278,7 @@ test('uploads that break off while they wait for their turn leave it to others',
   expect(await sendPhoto('GIF89a', 'kép.gif')).toMatchObject({ ok: true })
 })
 
-test('a phone that loses its line again and again can go on sending photos', async () => {
+test('a phone that loses its line again and again can go on sending photos, and the site can stop', async () => {
   // Its minutes are seconds.
   const hurry = `
     import { Server } from 'node:http'
@@ -291,5 +297,11 @@ test('a phone that loses its line again and again can go on sending photos', asy
   photo.set('file', new File(['GIF89a'], 'kép.gif'))
   await until(async () => (await member.api('send', photo).catch(() => null))?.ok)
   for (const socket of lost) socket.destroy()
+
+  const deaf = openSocket(member, hurried.address)
+  await once(deaf, 'open')
+  deaf.pause()
+  const stopsAt = Date.now()
   await hurried.stop()
+  expect(Date.now() - stopsAt).toBeLessThan(20_000)
 })
