@@ -2,7 +2,8 @@
  * What one member sends must cost the others nothing. Each of these is small, and once took as much of the site's time
  * or memory as its sender liked.
  */
-import { createECDH } from 'node:crypto'
+import type { FastifyReply } from 'fastify'
+import { createECDH, randomBytes } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import { readdirSync } from 'node:fs'
 import { get, type ServerResponse } from 'node:http'
@@ -12,6 +13,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { takeRoom } from '../../site/server/files/disk-room.ts'
+import { sendText } from '../../site/server/web/send-text.ts'
 import { turnOfMember } from '../../site/server/web/turns-of-member.ts'
 import { anna, bence, shareSite, site, startSite, until, type Answer, type SignedIn } from './server.ts'
 
@@ -233,6 +235,24 @@ test('whoever asks for much at once is served between others, and loses what the
   order.length = 0
   for (const name of ['first', 'second', 'third', 'fourth']) await ask(3, name, 12)
   expect(order).toEqual(['first', 'second', 'third', 'x', 'fourth'])
+})
+
+test('of the long answers to one member a few are packed at a time, and the others not begun', async () => {
+  const text = randomBytes(500_000).toString('hex')
+  let [packing, most] = [0, 0]
+  const ask = async () => {
+    const reply = {
+      raw: Object.assign(new EventEmitter(), { writableLength: 0 }),
+      request: { headers: { 'accept-encoding': 'gzip' } },
+      header: () => reply,
+      send: () => void packing--,
+    }
+    await turnOfMember(4, reply.raw as unknown as ServerResponse)
+    most = Math.max(most, ++packing)
+    await sendText(reply as unknown as FastifyReply, text)
+  }
+  await Promise.all(Array.from({ length: 20 }, ask))
+  expect(most).toBeLessThan(4)
 })
 
 test('one member fills a part of the disk in a day, and nobody else notices', () => {

@@ -5,6 +5,7 @@
 import type { ServerResponse } from 'node:http'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { fewAtOnce } from '../ground/few-at-once.ts'
+import { whenPacked } from './send-text.ts'
 
 /** A page of pictures asks for some hundred. */
 const inLine = fewAtOnce({ atOnce: Infinity, ofOne: 2, waitingOfOne: 500, waiting: Infinity })
@@ -17,9 +18,13 @@ const unfinished = new Map<number, Set<ServerResponse>>()
 
 /** Wait for it before the work on an answer begins. */
 export async function turnOfMember(memberId: number, answer: ServerResponse): Promise<void> {
-  // Each begins at once, and keeps its place until whatever others have asked is answered.
+  // Each begins at once, and keeps its place until whatever others have asked is answered, and itself is packed.
   await new Promise<void>((begin, refuse) => {
-    const keepPlace = () => (begin(), nextRound())
+    const keepPlace = async () => {
+      begin()
+      await nextRound()
+      await whenPacked(answer)
+    }
     inLine(memberId, keepPlace).catch(refuse)
   })
   // Nobody waits for it any more, and it would never be said to have ended.
