@@ -85,6 +85,10 @@ function hang(address: string, cookie: string, count: number, headers: string, b
 }
 const ask = (path: string, headers = '') =>
   `GET ${path} HTTP/1.1\r\nHost: x\r\nCookie: ${anna.cookie}\r\n${headers}\r\n`
+const sendRecords = () =>
+  Promise.all(
+    Array.from({ length: 60 }, () => anna.fetch('/chat/?api=send', { method: 'POST', body: '['.repeat(1_000_000) })),
+  )
 /** Nobody takes the answers. */
 async function askInOneGo(lines: number, requests: string): Promise<void> {
   const { port, hostname } = new URL(site.address)
@@ -143,6 +147,7 @@ const costly: [name: string, attack: () => Promise<unknown>][] = [
   ['a photo in pieces of nothing', () => sendPhoto(endlessPlaces)],
   ['unfinished forms', () => beginRequests(60, form, records.join(''), anna.cookie)],
   ['bodies in splinters', () => beginRequests(30, 'Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(60_000))],
+  ['records in one another without an end', sendRecords],
   ['a large script, 200 times', loadAppScript],
   ['thousands of requests in one go', () => askInOneGo(25, ask('/chat/').repeat(2000))],
   ['a large photo again and again over a line that breaks', askForPhotoInOneGo],

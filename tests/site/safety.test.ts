@@ -63,9 +63,10 @@ test('no single request keeps the site busy', async () => {
     expect((await login(accents.slice(0, length), 'titok')).status).toBe(status)
     expect((await login('Anna', accents.slice(0, length))).status).toBe(status)
   }
-  expect(await anna.api('create_group', { members: [accents, 'Bence'] })).toMatchObject({ err: 'not_found' })
-  expect(await anna.api('save_profile', { name: accents })).toMatchObject({ err: 'bad_display_name' })
-  expect(await anna.api('create_group', { name: accents, members: ['Bence', 'Réka'] })).toMatchObject({ ok: true })
+  const longest = accents.slice(0, 120_000)
+  expect(await anna.api('create_group', { members: [longest, 'Bence'] })).toMatchObject({ err: 'not_found' })
+  expect(await anna.api('save_profile', { name: longest })).toMatchObject({ err: 'bad_display_name' })
+  expect(await anna.api('create_group', { name: longest, members: ['Bence', 'Réka'] })).toMatchObject({ ok: true })
 })
 
 test('no text keeps the pages of its readers busy', async () => {

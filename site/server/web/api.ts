@@ -54,17 +54,19 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     if (!action) throw new Refusal(actions.has(name) || reads.has(name) ? 'bad_request' : 'unknown_action')
     // Strangers send us no files.
     const caller = callerOf(site, request)
-    const form = await readRequest(site, caller, request)
+    const sent = await readFiles(site, caller, request)
     try {
+      await turnOfMember(caller.id, reply.raw)
+      // In its turn: some records take as long to read as the longest answers to write.
+      const form = { ...sent, fields: { ...query(request), ...sent.fields, ...recordIn(request.body) } }
       if (!forWhoeverAsks.includes(name)) requireSameAccount(site, caller, form)
       // What broke off on its way has taken none.
       const sentBytes = form.files.reduce((sum, { size }) => sum + size, String(request.body).length)
       if (form.files.length || sentBytes > usualBytes) takeRoom(caller.id, sentBytes)
-      await turnOfMember(caller.id, reply.raw)
       // A film comes in for minutes, and meanwhile its member may have been signed out.
       return await counted(`${caller.id} ${name}`, () => runFor(action, callerOf(site, request), form, request))
     } finally {
-      await removeFiles(form.files)
+      await removeFiles(sent.files)
     }
   }
 
@@ -155,13 +157,9 @@ export function isFromOurPages(request: FastifyRequest): boolean {
   return URL.canParse(origin) && URL.canParse(own) && new URL(origin).origin === new URL(own).origin
 }
 
-async function readRequest(site: Site, { id }: Caller, request: FastifyRequest): Promise<Form> {
-  const asked = query(request)
-  if (request.isMultipart()) {
-    const form = await inTurnOfMember(id, request.raw, () => readForm(request, site.settings.temporaryFolder))
-    return { fields: { ...asked, ...form.fields }, files: form.files }
-  }
-  return { fields: { ...asked, ...recordIn(request.body) }, files: [] }
+async function readFiles(site: Site, { id }: Caller, request: FastifyRequest): Promise<Form> {
+  if (!request.isMultipart()) return { fields: {}, files: [] }
+  return inTurnOfMember(id, request.raw, () => readForm(request, site.settings.temporaryFolder))
 }
 
 /** The JSON record of a body; none at all for a request without one. */

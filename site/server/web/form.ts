@@ -16,7 +16,8 @@ import { fewAtOnce } from '../ground/few-at-once.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Upload } from '../ground/subject.ts'
 
-const longestTextBytes = 1024 * 1024
+/** The names of some thousand members. A record of a megabyte can take 50 ms to read. */
+const longestTextBytes = 256 * 1024
 /** Of whoever is not signed in: anybody can begin hundreds. */
 export const longestOfStrangers = 64 * 1024
 
