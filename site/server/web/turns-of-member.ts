@@ -8,7 +8,7 @@ import { fewAtOnce } from '../ground/few-at-once.ts'
 import { whenPacked } from './send-text.ts'
 
 /** A page of pictures asks for some hundred. */
-const inLine = fewAtOnce({ atOnce: Infinity, ofOne: 2, waitingOfOne: 500, waiting: Infinity })
+const inTurn = fewAtOnce({ atOnce: Infinity, ofOne: 2, waitingOfOne: 500, waiting: Infinity })
 
 /** The longest answers have a few megabytes. */
 const mostUntakenBytes = 30 * 1024 * 1024
@@ -25,7 +25,7 @@ export async function turnOfMember(memberId: number, answer: ServerResponse): Pr
       await nextRound()
       await whenPacked(answer)
     }
-    inLine(memberId, keepPlace).catch(refuse)
+    inTurn(memberId, keepPlace).catch(refuse)
   })
   // Nobody waits for it any more, and it would never be said to have ended.
   if (answer.destroyed) return
