@@ -1,7 +1,7 @@
 /** Notifications of new messages: shown when a push arrives, closed once the conversation is read, opened by a tap. */
 import { guardAsync } from '../../src/core/guard.ts'
+import { inOrder } from '../../src/core/in-order.ts'
 import { isRecord, num, trimmed } from '../../src/core/text.ts'
-import { inOrder } from './in-order.ts'
 import { memory, rememberSwept } from './memory.ts'
 import { home, siteWindows, worker, type SiteWindow } from './scope.ts'
 

@@ -3,10 +3,10 @@
  * files that it names, replaced by every newer one, and gone as soon as nobody is signed in.
  */
 import { guardAsync } from '../../src/core/guard.ts'
+import { inOrder } from '../../src/core/in-order.ts'
 import { laterAddress } from '../../src/core/later-address.ts'
 import { turns } from '../../src/core/turns.ts'
 import { sessionSteps } from '../../src/core/wire/session-steps.ts'
-import { inOrder } from './in-order.ts'
 import { closePrivate } from './notifications.ts'
 import { dropOldReleases, keepFiles, releaseCacheOf } from './releases.ts'
 import { home, worker, type RequestEvent } from './scope.ts'

@@ -5,6 +5,7 @@
 import { chat, me } from '../core/chat.ts'
 import { sinceMs } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
+import { inOrder } from '../core/in-order.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { page } from '../core/page.ts'
 import type { NameMap } from '../core/records.ts'
@@ -32,7 +33,7 @@ const sameTapMs = 350
 let lastSynced = ''
 let lastSaved = { key: '', at: 0 }
 const choices = turns()
-let saving: Promise<unknown> = Promise.resolve()
+const afterLastSave = inOrder()
 
 /** Takes over the server's map from names to colour keys; true when it brought a change. */
 export function kvdQxSyncBubbleColors(fromServer: unknown): boolean {
@@ -79,11 +80,12 @@ export async function kvdQxSetOwnBubbleColor(choice: string): Promise<void> {
   if (lastSaved.key === key && sinceMs(lastSaved.at) < sameTapMs) return
   lastSaved = { key, at: Date.now() }
   const isLast = choices.begin()
-  await (saving = saving.then(() => guardAsync(async () => isLast() && save(key, isLast))))
+  await guardAsync(() => afterLastSave(() => save(key, isLast)))
 }
 
 /** A failure changes nothing: the choice stays on this device, and goes along with the next save of the profile. */
 async function save(key: string, isLast: () => boolean): Promise<void> {
+  if (!isLast()) return
   const answer = await api<{ color: string; bubble_colors: NameMap<string> }>('set_bubble_color', { color: key })
   if (!isLast()) return
   if (answer.err === 'too_many_changes') void kvdAlert(`A színed még nincs mentve. ${reasonOf(answer)}`)

@@ -5,6 +5,7 @@
 import { chat } from '../../core/chat.ts'
 import { sinceMs, wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
+import { inOrder } from '../../core/in-order.ts'
 import { kvdQxConversationIntentGeneration, kvdQxConversationIntentOwnedV791 } from '../../core/model/intent.ts'
 import { page, pageGlobal, publish } from '../../core/page.ts'
 import { isRecord, num, parseJson, trimmed } from '../../core/text.ts'
@@ -112,7 +113,7 @@ function kvdQxSafeKeyboardMediaFileName(hint: string, mime: string): string {
 const kvdQxKeyboardMediaRecentKeys = new Map<string, number>()
 
 /** Each waits until the one before it is sent. */
-let line: Promise<void> = Promise.resolve()
+const afterLastOne = inOrder()
 
 /** Has a picture sent to the open conversation. False when that takes none. */
 function kvdQxQueueKeyboardMediaFile(file: File): boolean {
@@ -120,7 +121,7 @@ function kvdQxQueueKeyboardMediaFile(file: File): boolean {
   if (isRepeated([chat.current, file.name, file.type, file.size].join('|'))) return true
   const conversation = chat.current
   const intent = kvdQxConversationIntentGeneration()
-  line = line.then(() => guardAsync(() => sendInTurn(file, conversation, intent)))
+  void guardAsync(() => afterLastOne(() => sendInTurn(file, conversation, intent)))
   return true
 }
 
