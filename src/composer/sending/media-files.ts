@@ -66,24 +66,21 @@ async function inTransaction<T>(
   )
 }
 
-/** What this page has queued, by key. Browsers throw a damaged database away, under open pages, too. */
-const queuedHere = new Map<string, File>()
-/** Files that the device has not stored, or not yet: they wait in this page and end with it. */
-const onlyHere = new Set<string>()
+/**
+ * What this page has queued, by key. A file that the device has not stored, or not yet, ends with the page. The others
+ * are held as well: browsers throw a damaged database away, under open pages, too.
+ */
+const held = new Map<string, { file: File; isStored: boolean }>()
 
-export const isOnlyHere = (key = ''): boolean => onlyHere.has(key)
-export const holdsFiles = (): boolean => onlyHere.size > 0
-export function holdHere(key: string, file: File): void {
-  queuedHere.set(key, file)
-  onlyHere.add(key)
-}
+export const isOnlyHere = (key = ''): boolean => held.get(key)?.isStored === false
+export const holdsFiles = (): boolean => [...held.values()].some(({ isStored }) => !isStored)
+export const holdHere = (key: string, file: File): void => void held.set(key, { file, isStored: false })
 
-/** Until the device has stored the file, the page holds it. Answers whether it has. */
+/** Answers whether the device has stored the file. */
 export async function kvdQxOfflineMediaPut(key: string, file: File): Promise<boolean> {
-  holdHere(key, file)
-  const isStored = await store(key, file)
-  if (isStored) onlyHere.delete(key)
-  return isStored
+  const waiting = { file, isStored: false }
+  held.set(key, waiting)
+  return (waiting.isStored = await store(key, file))
 }
 
 function store(key: string, file: File): Promise<boolean> {
@@ -96,28 +93,28 @@ function store(key: string, file: File): Promise<boolean> {
 
 /** The device has lost it. Another tab may be the one that sends it, and has nothing but what is stored. */
 export async function storeFileAnew(key: string): Promise<void> {
-  const file = queuedHere.get(key)
-  if (file && !onlyHere.has(key) && !(await store(key, file))) onlyHere.add(key)
+  const known = held.get(key)
+  if (known?.isStored) known.isStored = await store(key, known.file)
 }
 
 /** Another tab may have sent what this one has queued. */
 export function letFilesGo(isNeeded: (key: string) => boolean): void {
-  for (const key of queuedHere.keys()) if (!onlyHere.has(key) && !isNeeded(key)) queuedHere.delete(key)
+  for (const [key, { isStored }] of held) if (isStored && !isNeeded(key)) held.delete(key)
 }
 
 /** The stored file, undefined when there is none; fails when the database does. */
 export async function kvdQxOfflineMediaGet(key: string): Promise<File | undefined> {
-  if (onlyHere.has(key)) return queuedHere.get(key)
+  const here = held.get(key)
+  if (here && !here.isStored) return here.file
   const record = await inTransaction('get', readMs, (files) => files.get(key) as IDBRequest<StoredFile | undefined>)
   if (record) return fileOf(record.file)
   void storeFileAnew(key)
-  return queuedHere.get(key)
+  return here?.file
 }
 
 export async function kvdQxOfflineMediaDelete(key: string | undefined): Promise<void> {
   if (!key) return
-  queuedHere.delete(key)
-  onlyHere.delete(key)
+  held.delete(key)
   await guardAsync(() => inTransaction('delete', writeMs, (files) => void files.delete(key)))
 }
 
