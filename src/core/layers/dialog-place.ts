@@ -9,36 +9,35 @@ const liftHook = '__kvdDialogViewportLiftSyncV776'
 /** iPhones also move the visible area when the keyboard opens. */
 const viewportChanges = ['resize', 'scroll']
 
-let follow = (): void => {}
-let followScreen = (): void => {}
-let modals: MutationObserver | undefined
+let released = new AbortController()
 
 /**
  * Puts the overlay where it can be seen and pressed, and keeps it there until it is released: above the keyboard, and
  * above every modal dialog that opens meanwhile. `moved` is told when such a one has come or gone.
  */
 export function placeDialog(overlay: HTMLElement, moved: () => void): void {
+  released = new AbortController()
+  const { signal } = released
   const rise = () => moveTo(topmostModal() ?? document.body, overlay)
   rise()
   // Whoever opens or closes one need not know of this: the browser marks it, and tells before it paints.
-  modals = new MutationObserver(() => rise() && moved())
+  const modals = new MutationObserver(() => rise() && moved())
   modals.observe(document, { attributeFilter: ['open'], subtree: true })
+  signal.addEventListener('abort', () => modals.disconnect())
   // A film over the whole screen hides everything else, and has its keys until it is small again.
-  followScreen = () => (document.fullscreenElement ? void document.exitFullscreen() : moved())
+  const followScreen = () => (document.fullscreenElement ? void document.exitFullscreen() : moved())
   if (document.fullscreenElement) followScreen()
-  document.addEventListener('fullscreenchange', followScreen)
-  follow = () => updateDialogViewportLift(overlay)
+  document.addEventListener('fullscreenchange', followScreen, { signal })
+  const follow = () => updateDialogViewportLift(overlay)
   follow()
-  for (const change of viewportChanges) visualViewport?.addEventListener(change, follow)
+  for (const change of viewportChanges) visualViewport?.addEventListener(change, follow, { signal })
   // Code of the page that follows the visible area may call it too.
   publish(liftHook, follow)
 }
 
 export function releaseDialog(overlay: HTMLElement): void {
-  for (const change of viewportChanges) visualViewport?.removeEventListener(change, follow)
+  released.abort()
   publish(liftHook, undefined)
-  document.removeEventListener('fullscreenchange', followScreen)
-  modals?.disconnect()
   moveTo(document.body, overlay)
 }
 
