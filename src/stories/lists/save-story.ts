@@ -27,7 +27,7 @@ const reasons: Partial<Record<string, string>> = {
   too_big: tooLarge,
   server_upload_limit: 'Ez a fájl túl nagy a szervernek. Válassz kisebbet.',
   too_many_stories: 'Ma már nem oszthatsz meg több történetet. Törölj egyet, vagy várj holnapig.',
-  too_many_layers: 'A mai történeteiden már túl sok a felirat. Ossz meg kevesebbet, vagy várj holnapig.',
+  too_many_layers: 'A mai történeteiden már túl sok a felirat. Törölj néhányat, vagy várj holnapig.',
   disk_full: 'A szerveren most nincs hely új történetnek. Próbáld újra később.',
   bad_type: 'Ezt a fájltípust sok böngésző nem mutatja. Válassz JPEG vagy PNG képet, MP4 vagy WebM videót.',
   QuotaExceededError: 'Nincs elég szabad tárhely a történet mentéséhez.',
