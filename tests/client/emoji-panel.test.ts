@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { installEmojiCatalog } from '../../site/page/modules/emoji-catalog.ts'
 import { installEmojiPanel } from '../../src/composer/box/emoji-panel.ts'
 import { followPlace } from '../../src/composer/box/insert-text.ts'
@@ -79,6 +80,14 @@ test.each([
     expect(box.value).toBe('abc😀def')
   },
 )
+
+test('keys lead from the search to the emoji', async () => {
+  write('abc|def')
+  smile()
+  panel.querySelector('input')!.focus()
+  await userEvent.keyboard('{Tab}{ArrowRight}{Enter}')
+  expect(box.value).toBe('abc😃def')
+})
 
 test('a locked box takes none', () => {
   write('abc|')

@@ -113,10 +113,11 @@ function kvdQxRenderComposerEmoji(): void {
   )
 }
 
-/** Outside the tab order, since there are hundreds: the arrows lead to them. */
+/** Tab leads to the first alone, since there are hundreds, and the arrows to the others. */
 const picks = (emoji: readonly string[]): Markup[] =>
   emoji.map(
-    (one) => html`<button type="button" tabindex="-1" class="kvdQxEmojiPick" data-emoji="${one}">${one}</button>`,
+    (one, at) =>
+      html`<button type="button" tabindex="${at ? -1 : 0}" class="kvdQxEmojiPick" data-emoji="${one}">${one}</button>`,
   )
 
 const tab = ({ id, title, icon }: EmojiCategory, isShown: boolean): Markup =>
