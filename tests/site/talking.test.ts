@@ -139,6 +139,19 @@ test("a message's menu stands still over it, and a reaction reaches the others",
   expect(await anna.composerText()).toBe('Gratulálok!')
 })
 
+test('a finger on a short message means the message, not the reaction at its edge', async () => {
+  await newGroup(annasOther, 'Rövid', 'Sziasztok!', 'Ja')
+  const anna = await arrive('Anna')
+  await anna.openConversation('Rövid')
+  const pill = anna.message('Ja').locator('[data-react-pill]')
+  await anna.openMenuOf('Ja')
+  await anna.page.getByRole('button', { name: 'Szív' }).tap()
+  await pill.waitFor()
+  await anna.message('Ja').locator('.kvdPelorixBubble').tap()
+  await anna.openMenuOf('Ja')
+  expect(await pill.count()).toBe(1)
+})
+
 test('what was being written waits behind an edit, which reaches the others, and answers what it should', async () => {
   await newGroup(annasOther, 'Kirándulás', 'Sziasztok!', 'Tízkro indulunk')
   const [anna, bence] = await Promise.all([arrive('Anna'), arrive('Bence', 'desktop')])
