@@ -169,6 +169,7 @@ test('it stays above native ones that open and close by themselves, with keys an
   await vi.waitFor(() => expect(isOnTop()).toBe(true))
   await pressBack()
   expect([await told, composer!.open]).toEqual([true, true])
+  expect(document.activeElement, 'what lay below goes on with the keys').toBe(composer!.querySelector('input'))
 
   await userEvent.click(composer!)
   told = kvdAlert('SOS')

@@ -164,7 +164,9 @@ const takeFocus = ({ input, inputWrap, ok }: Card): void =>
 function takeKeys(card: Card): void {
   releaseBack()
   releaseBack = takeBackPresses(card.overlay)
-  if (!card.overlay.contains(document.activeElement)) takeFocus(card)
+  if (card.overlay.contains(document.activeElement)) return
+  cameFrom = document.activeElement
+  takeFocus(card)
 }
 
 function close({ overlay }: Card): void {
