@@ -89,6 +89,8 @@ const sendRecords = () =>
   Promise.all(
     Array.from({ length: 60 }, () => anna.fetch('/chat/?api=send', { method: 'POST', body: '['.repeat(1_000_000) })),
   )
+const smallBoxes = box('ftyp', 'isom....') + box('free', 'x').repeat(49_000)
+const sendFilms = () => Promise.all(Array.from({ length: 10 }, () => sendPhoto(smallBoxes, 'film.mp4')))
 /** Nobody takes the answers. */
 async function askInOneGo(lines: number, requests: string): Promise<void> {
   const { port, hostname } = new URL(site.address)
@@ -145,6 +147,7 @@ const channels = Array.from({ length: 512 }, (_, id) => `${id + 1}-${'x'.repeat(
 
 const costly: [name: string, attack: () => Promise<unknown>][] = [
   ['a photo in pieces of nothing', () => sendPhoto(endlessPlaces)],
+  ['films in many small boxes', sendFilms],
   ['unfinished forms', () => beginRequests(60, form, records.join(''), anna.cookie)],
   ['bodies in splinters', () => beginRequests(30, 'Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(60_000))],
   ['records in one another without an end', sendRecords],

@@ -14,7 +14,8 @@ const mostChanges = 200_000
 /** Of sounds that are not packed, browsers take so many as one. */
 const soundsInFrame = 1024
 
-export const hasEndlessFrames = (path: string): boolean => readFrom(path, (read) => framesIn(read) > mostFrames)
+export const hasEndlessFrames = (path: string): boolean =>
+  readFrom(path, (read) => framesIn(inPieces(read)) > mostFrames)
 
 function framesIn(read: Read): number {
   let [frames, rows, longestRow, cuts] = [0, 0, 0, 1]
@@ -44,7 +45,8 @@ function* listsIn(read: Read, { kind, from, to }: Box): Generator<{ name: string
   if (kind === 'mdat') return
   const step = longestPiece - longestHead
   for (let start = from; start < to; start += step) {
-    const piece = read(start, longestPiece)
+    // Of a small box no more than it holds: there may be thousands.
+    const piece = read(start, Math.min(longestPiece, to - start + longestHead))
     if (!piece.length) return
     for (const { 0: name, index } of piece.toString('latin1').matchAll(names)) {
       const count = piece.subarray(index + countAt[name]!).subarray(0, 4)
@@ -56,10 +58,9 @@ function* listsIn(read: Read, { kind, from, to }: Box): Generator<{ name: string
 }
 
 function longestIn(read: Read, at: number, count: number): number {
-  const look = inPieces(read)
   let longest = 0
   for (let entry = at + 12; entry < at + 12 + 12 * count; entry += 12) {
-    const frames = look(entry + 4, 4)
+    const frames = read(entry + 4, 4)
     if (frames.length < 4) break
     longest = Math.max(longest, frames.readUInt32BE(0))
   }
