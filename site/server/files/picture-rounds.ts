@@ -2,6 +2,7 @@
  * How often a browser goes through a picture before, or while, it shows it: once for each pass of a photo that grows
  * clearer while it loads, and once for each frame of what moves. Of endless files it answers Infinity.
  */
+import { gifFramesIn } from './gif-frames.ts'
 import { inPieces, longestPiece, type Read } from './patched-file.ts'
 
 /** 1 for kinds that have but one. */
@@ -51,34 +52,10 @@ function jpegPasses(read: Read): number {
 
 /** Frames, and notes between them: browsers read them all. */
 const mostParts = 50_000
-/** A frame comes in pieces of 255 bytes, or less. */
-const mostPieces = 500_000
-/** Of notes, by their kind: where the first piece is shorter, some browsers read on beyond it. */
-const noteBytes: Record<number, number> = { 0x01: 12, 0xf9: 4, 0xff: 11 }
 
 function gifFrames(read: Read): number {
-  const look = inPieces(read)
-  const byte = (at: number) => look(at, 1)[0] ?? 0
-  const colours = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
-  let frames = 0
-  let pieces = 0
-  let at = 13 + colours(byte(10))
-  for (let parts = 0; parts < mostParts; parts++) {
-    const kind = byte(at)
-    if (kind === 0x2c) {
-      frames++
-      at += 11 + colours(byte(at + 9))
-    } else if (kind === 0x21) {
-      at += 2
-      if (byte(at) && byte(at) < (noteBytes[byte(at - 1)] ?? 0)) return Infinity
-    } else return frames
-    for (let length = byte(at); length; length = byte(at)) {
-      if (++pieces > mostPieces) return Infinity
-      at += 1 + length
-    }
-    at++
-  }
-  return Infinity
+  const frames = [...gifFramesIn(read)]
+  return frames.includes(Infinity) ? Infinity : frames.length
 }
 
 /** What doesn't say in front of its picture that it moves stands still. */

@@ -1,4 +1,5 @@
 /** How large a picture is, as its first bytes tell: who waits for one has its place kept free. Nothing is decoded here. */
+import { gifFramesIn } from './gif-frames.ts'
 import { readFrom, type Read } from './patched-file.ts'
 import { orientationIn } from './tiff-notes.ts'
 
@@ -78,28 +79,12 @@ function jpegSize(read: Read): Size {
 /** The first frame may reach beyond what the file calls its screen: browsers then show both. */
 function gifSize(head: Buffer, read: Read): Size {
   const screen = { width: head.readUInt16LE(6), height: head.readUInt16LE(8) }
-  const colours = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
-  let at = 13 + colours(head[10]!)
-  for (let steps = 0; steps < mostSteps; steps++) {
-    const block = read(at, 10)
-    if (block.length < 10) return screen
-    if (block[0] === 0x2c) {
-      const [left, top, width, height] = [1, 3, 5, 7].map((place) => block.readUInt16LE(place)) as [
-        number,
-        number,
-        number,
-        number,
-      ]
-      return { width: Math.max(screen.width, left + width), height: Math.max(screen.height, top + height) }
-    }
-    if (block[0] !== 0x21) return screen
-    // An extension: pieces with their length in front, and an empty one at the end.
-    at += 2
-    for (let length = block[2]!; length && steps < mostSteps; steps++) {
-      at += 1 + length
-      length = read(at, 1)[0] ?? 0
-    }
-    at++
+  const [first] = gifFramesIn(read)
+  if (first === Infinity) return endless
+  const frame = first ? read(first, 10) : Buffer.alloc(0)
+  if (frame.length < 10) return screen
+  return {
+    width: Math.max(screen.width, frame.readUInt16LE(1) + frame.readUInt16LE(5)),
+    height: Math.max(screen.height, frame.readUInt16LE(3) + frame.readUInt16LE(7)),
   }
-  return endless
 }
