@@ -15,8 +15,6 @@ export const sessionDays = 90
 const daySeconds = 86_400
 /** Of one member. Whatever ends all of them goes through each. */
 const mostSessions = 200
-/** Those that have ended give way first, then those that were used longest ago. */
-const lastToGo = `ended = '' DESC, used_at DESC, id DESC`
 /** The last use is written down this often. */
 const useSeconds = 3600
 
@@ -103,11 +101,15 @@ export function endSessions(site: Site, memberId: number, sessionIds: number[], 
 export const sessionsOf = ({ db }: Pick<Site, 'db'>, memberId: number): number[] =>
   db.all(`SELECT id FROM sessions WHERE member_id = ? AND ended = ''`, memberId).map(({ id }) => id)
 
-/** Call it with every new session. */
+/** Call it with every new session. Those that have ended give way first, then those that were used longest ago. */
 export function endSurplusSessions(site: Site, memberId: number): void {
   const { db } = site
   const surplus = db
-    .all(`SELECT id FROM sessions WHERE member_id = ? ORDER BY ${lastToGo} LIMIT -1 OFFSET ${mostSessions}`, memberId)
+    .all(
+      `SELECT id FROM sessions WHERE member_id = ?
+       ORDER BY ended = '' DESC, used_at DESC, id DESC LIMIT -1 OFFSET ${mostSessions}`,
+      memberId,
+    )
     .map(({ id }) => id)
   if (!surplus.length) return
   endSessions(site, memberId, surplus, 'session_revoked')
@@ -140,11 +142,5 @@ export function inheritPushes({ db }: Pick<Site, 'db'>, before: string | undefin
 export function forgetOldSessions({ db }: Pick<Site, 'db'>): void {
   const oldest = nowSeconds() - sessionDays * daySeconds
   db.run('DELETE FROM sessions WHERE used_at < ?', oldest)
-  // From the time when there was no limit.
-  db.run(
-    `DELETE FROM sessions WHERE id IN (SELECT id FROM (
-       SELECT id, row_number() OVER (PARTITION BY member_id ORDER BY ${lastToGo}) AS place FROM sessions
-     ) WHERE place > ${mostSessions})`,
-  )
   db.run('DELETE FROM expelled_sessions WHERE removed_at < ?', oldest)
 }

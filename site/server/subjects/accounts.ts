@@ -80,6 +80,11 @@ export const accounts: Subject = {
     `CREATE INDEX blocks_of_member ON friendships (member_id, peer_id) WHERE status = 'blocked'`,
     `CREATE INDEX blocks_of_peer ON friendships (peer_id, member_id) WHERE status = 'blocked'`,
     `CREATE INDEX other_than_friends ON friendships (member_id, peer_id, status) WHERE status <> 'accepted'`,
+    // From the time when a member could have any number.
+    `DELETE FROM sessions WHERE id IN (SELECT id FROM (
+       SELECT id, row_number() OVER (PARTITION BY member_id ORDER BY ended = '' DESC, used_at DESC, id DESC) AS place
+       FROM sessions
+     ) WHERE place > 200)`,
   ],
 
   actions: {
