@@ -13,6 +13,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { takeRoom } from '../../site/server/files/disk-room.ts'
+import { createPushDelivery } from '../../site/server/push/push-delivery.ts'
+import type { PushKeys } from '../../site/server/push/push-keys.ts'
+import { testPush } from '../../site/server/subjects/push.ts'
 import { sendText } from '../../site/server/web/send-text.ts'
 import { turnOfMember } from '../../site/server/web/turns-of-member.ts'
 import { anna, bence, shareSite, site, startSite, until, type Answer, type SignedIn } from './server.ts'
@@ -261,6 +264,17 @@ test('of the long answers to one member a few are packed at a time, and the othe
   }
   await Promise.all(Array.from({ length: 20 }, ask))
   expect(most).toBeLessThan(4)
+})
+
+test('hundreds of reminders for one time go to a device one after the other, and an alarm waits for none', async () => {
+  const { send } = createPushDelivery({} as PushKeys, () => {})
+  const tried: string[] = []
+  for (const about of ['reminder-1', 'reminder-2', 'sos-1']) {
+    const compose = () => (tried.push(about), testPush)
+    send({ endpoint: 'app:off', p256dh: '', auth: '' }, about, compose, { isAlarm: about === 'sos-1' })
+  }
+  await until(() => tried.includes('sos-1'))
+  expect(tried).toEqual(['reminder-1', 'sos-1'])
 })
 
 test('one member fills a part of the disk in a day, and nobody else notices', () => {

@@ -102,13 +102,19 @@ export interface Push {
 
 export interface PushDelivery {
   /**
-   * `about`: a conversation's id, 0 for all, or the tag of a push that belongs to none and waits behind no other.
-   * `compose` is asked right before each try: null when there is nothing to say any more. `tried` hears after each try
-   * whether the push service has taken it.
+   * `about`: a conversation's id, 0 for all, or the tag of a push that belongs to none. `compose` is asked right before
+   * each try: null when there is nothing to say any more.
    */
-  send(to: Subscription, about: number | string, compose: () => Push | null, tried?: (isTaken: boolean) => void): void
+  send(to: Subscription, about: number | string, compose: () => Push | null, more?: PushCare): void
   /** One try at once. Answers the push service's HTTP status, 0 when it can't be reached. */
   sendNow(to: Subscription, push: Push): Promise<number>
+}
+
+interface PushCare {
+  /** Hears after each try whether the push service has taken it. */
+  tried?(isTaken: boolean): void
+  /** It waits behind no other. */
+  isAlarm?: boolean
 }
 
 /** One browser or phone that takes pushes, with the browser's keys. */

@@ -51,7 +51,10 @@ export function pushDirectly(
     // Between two tries the device may come into other hands.
     const forMember = () => (isSignedIn(db, memberId, endpoint) ? whole() : null)
     // Also to a phone that shows nothing: it may have been allowed to since its app was open.
-    push.delivery.send({ endpoint, p256dh, auth }, tag, forMember, (isTaken) => tried?.(isTaken && may_show === 1))
+    push.delivery.send({ endpoint, p256dh, auth }, tag, forMember, {
+      tried: (isTaken) => tried?.(isTaken && may_show === 1),
+      isAlarm: kind === 'sos',
+    })
   }
   return devices.length
 }

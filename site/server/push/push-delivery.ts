@@ -79,8 +79,8 @@ export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) =>
   }
 
   return {
-    send(to, about, compose, tried) {
-      const name = typeof about === 'string' ? `${to.endpoint} ${about}` : to.endpoint
+    send(to, about, compose, { tried, isAlarm = false } = {}) {
+      const name = isAlarm ? `${to.endpoint} ${about}` : to.endpoint
       const known = queues.get(name)
       known?.delete(about)
       const queue: Queue = known ?? new Map()
