@@ -1,4 +1,7 @@
-/** How full the disk is. Texts, sign-ins and read marks need little of it, but they fail too once files have taken all. */
+/**
+ * How full the disk is, and how much of it one member may fill in a day. Texts, sign-ins and read marks need little, but
+ * they fail too once files have taken all.
+ */
 import { statfs } from 'node:fs/promises'
 import { atMost } from '../ground/at-most.ts'
 import { Refusal } from '../ground/refusal.ts'
