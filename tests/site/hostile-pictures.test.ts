@@ -2,8 +2,10 @@
  * Pictures and films that are cheap to send and dear to show: each once held the pages of all who came upon it, for
  * seconds or for as long as it was on the screen. To members they are files; ordinary ones that look alike are shown.
  */
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { anna, bence, shareSite, type Answer } from './server.ts'
+import { anna, bence, shareSite, site, type Answer } from './server.ts'
 
 shareSite()
 
@@ -156,6 +158,15 @@ test('no other way leads a picture that is dear to show to where pages show it b
   const sticker = fileOf(png(chunk('acTL', '........') + pngFrame.repeat(3001)))
   const kept = await anna.api('chat_stickers', formOf({ action: 'save', scope: 'Anna', file: sticker }))
   expect(kept).toEqual({ ok: false, err: 'bad_type' })
+  // One that was kept before anybody asked.
+  const { id: sticker_id } = await anna.api(
+    'chat_stickers',
+    formOf({ action: 'save', scope: 'Anna', file: fileOf(png(chunk('IDAT'))) }),
+  )
+  const folder = join(site.dataFolder, 'stickers')
+  writeFileSync(join(folder, readdirSync(folder)[0]!), new Uint8Array(await sticker.arrayBuffer()))
+  const sent = await anna.api('send', { conversation_id, sticker_id, sticker_scope: 'Anna' })
+  expect(sent.message).toMatchObject({ file_mime: 'application/x-large-picture' })
   const film = await anna.api('send', formOf({ conversation_id, file: fileOf('\x1aE\xdf\xa3 webm'), still: photo }))
   const still = `${film.message.file_url.replace('uploads', 'video_thumbs')}.jpg`
   expect((await bence.fetch(still)).status).toBe(404)

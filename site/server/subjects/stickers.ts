@@ -82,9 +82,12 @@ function ownSticker({ db }: Site, caller: Caller, id: string): string {
 /** The message gets a copy of its own, which lives and goes with it. */
 export function sendSticker(site: Site, caller: Caller, fields: Request['fields']): Partial<MessageDraft> {
   requireScope(caller, fields, 'sticker_scope')
-  const picture = readFileSync(join(site.settings.stickerFolder, ownSticker(site, caller, text(fields, 'sticker_id'))))
+  const path = join(site.settings.stickerFolder, ownSticker(site, caller, text(fields, 'sticker_id')))
+  const picture = readFileSync(path)
   takeRoom(caller.id, picture.length)
   const file = `sticker_${Date.now()}_${randomBytes(12).toString('hex')}.png`
   writeFileSync(join(site.settings.uploadFolder, file), picture, { mode: 0o600, flush: true })
-  return { file, fileName: 'Matrica.png', fileMime: 'image/png', fileSize: picture.length }
+  // Of those kept by older releases some are dear to show.
+  const { mime } = fileTypeOf({ path, name: '', mime: '' })!
+  return { file, fileName: 'Matrica.png', fileMime: mime, fileSize: picture.length }
 }
