@@ -1,6 +1,6 @@
 import Libsql from 'libsql'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { anna, bence, reka, shareSite, site, until, type Answer } from './server.ts'
 
@@ -111,18 +111,22 @@ test('photos that were there before lose their notes, too, and are shown no more
   const { message } = await upload(bytes(content), 'régi.jpg')
   const file = message.file_url.split('/').at(-1)
   const path = join(site.dataFolder, 'uploads', file)
-  const face = 'a.jpg'
+  const others = ['avatars', 'video_thumbs', 'link_previews'].map((folder) =>
+    join(site.dataFolder, folder, `${folder}.jpg`),
+  )
   const dear = bytes(`\xff\xd8${'\xff\xda\0\x02'.repeat(100)}${content}`)
   await site.restart(() => {
     writeFileSync(path, dear)
-    writeFileSync(join(site.dataFolder, 'avatars', face), dear)
+    for (const other of others) writeFileSync(other, dear)
     const db = new Libsql(join(site.dataFolder, 'chat.db'))
-    db.prepare(`UPDATE members SET avatar = ? WHERE name = 'Anna'`).run(face)
-    db.prepare('INSERT INTO files_with_notes VALUES (?), (?)').run(file, face)
+    db.exec(`UPDATE members SET avatar = 'avatars.jpg' WHERE name = 'Anna'`)
+    const names = [file, ...others.map((other) => basename(other))]
+    for (const name of names) db.prepare('INSERT INTO files_with_notes VALUES (?)').run(name)
     db.close()
   })
   await until(() => !readFileSync(path, 'latin1').includes('otthon'))
-  await until(async () => !(await bence.api('state')).profiles.Anna.avatar)
+  await until(() => !others.some(existsSync))
+  expect((await bence.api('state')).profiles.Anna.avatar).toBeFalsy()
   const { messages } = await bence.api('messages', { conversation_id: cid })
   expect(messages.find(({ id }: Answer) => id === message.id).file_mime).toBe('application/x-large-picture')
 })

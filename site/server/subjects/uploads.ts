@@ -1,5 +1,5 @@
 /** Files of messages: only members who have the message get its file, asked anew at each request. */
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isPictureType } from '../../../src/core/model/message-kinds.ts'
@@ -15,15 +15,19 @@ import { Refusal } from '../ground/refusal.ts'
 import { guarded, reportFailure } from '../ground/report.ts'
 import type { Site } from '../ground/site.ts'
 import { type Request, StoredFile, type Subject } from '../ground/subject.ts'
+import { pictureAddress } from '../outside/link-preview.ts'
 
 export const uploads: Subject = {
   migrations: [
     // What members had stored before new files were freed of their cameras' notes.
     'CREATE TABLE files_with_notes (file TEXT PRIMARY KEY) WITHOUT ROWID',
     `INSERT INTO files_with_notes SELECT DISTINCT file FROM messages WHERE file <> ''`,
-    // The pictures and faces that were stored before anybody asked how dear they are to show.
+    // What pages show by themselves, and was stored before anybody asked how dear that is: pictures, faces, and what
+    // films and links look like.
     `INSERT OR IGNORE INTO files_with_notes SELECT file FROM messages WHERE file <> '' AND file_mime LIKE 'image/%'
-     UNION SELECT avatar FROM members WHERE avatar <> ''`,
+     UNION SELECT avatar FROM members WHERE avatar <> ''
+     UNION SELECT file || '.jpg' FROM messages WHERE file <> '' AND file_mime LIKE 'video/%'
+     UNION SELECT replace(link_image, '${pictureAddress}', '') FROM messages WHERE link_image LIKE '${pictureAddress}%'`,
   ],
 
   reads: {
@@ -67,23 +71,27 @@ const filesAtOnce = 50
 /** What is asked of new files holds for old ones, too. */
 async function lookAgain(site: Site): Promise<void> {
   const { db, settings } = site
+  const { uploadFolder, avatarFolder, thumbFolder, previewFolder } = settings
   for (;;) {
     const files = db.all('SELECT file FROM files_with_notes LIMIT ?', filesAtOnce).map(({ file }) => file)
     if (!files.length) return
     for (const file of files) {
       await wait(betweenFilesMs, undefined, { ref: false })
-      const path = [settings.uploadFolder, settings.avatarFolder].map((folder) => join(folder, file)).find(existsSync)
-      if (!path) continue
+      const folder = [uploadFolder, avatarFolder, thumbFolder, previewFolder].find((one) => existsSync(join(one, file)))
+      if (!folder) continue
+      const path = join(folder, file)
       guarded('stored files', () => {
         forgetCameraNotes(path)
-        if (fileTypeOf({ path, name: '', mime: '' })?.mime === dearPicture) showNoMore(site, file)
+        if (fileTypeOf({ path, name: '', mime: '' })?.mime !== dearPicture) return
+        showNoMore(site, file)
+        if (folder !== uploadFolder) rmSync(path)
       })()
     }
     db.run('DELETE FROM files_with_notes WHERE file IN (SELECT value FROM json_each(?))', JSON.stringify(files))
   }
 }
 
-/** Messages keep their picture as a file; a face gives way to the first letter of the name. */
+/** Messages keep their picture as a file; a face gives way to the first letter of the name, all else to a sign. */
 function showNoMore({ db, hub }: Site, file: string): void {
   db.write(() => {
     if (db.run(`UPDATE members SET avatar = '' WHERE avatar = ?`, file).changes) hub.announceToAll()
