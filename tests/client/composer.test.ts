@@ -306,7 +306,10 @@ describe("a phone's keyboard", () => {
     const pill = page.log.querySelector('button')!
     const clicks = vi.fn()
     pill.addEventListener('click', clicks)
+    const presses = vi.fn()
+    pill.addEventListener('pointerdown', presses)
     expect(touch('pointerdown', pill)).toBe(false)
+    expect(presses, 'held, it opens the menu of its message').toHaveBeenCalledOnce()
     expect(touch('pointerup', pill)).toBe(false)
     expect(clicks).toHaveBeenCalledTimes(1)
     pill.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))

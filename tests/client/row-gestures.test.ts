@@ -66,6 +66,15 @@ test('a document opens its actions, too, though all of it is a button', () => {
   expect(openOverlay).toHaveBeenCalledOnce()
 })
 
+test('a finger that stays on a reaction opens the actions, and the reaction stays: of a short message it takes half', () => {
+  const row = addMsg(message(5, { reactions: { Anna: 'heart' } }))
+  const pill = row.querySelector<HTMLElement>('[data-react-pill]')!
+  pointer(pill, 'pointerdown')
+  vi.advanceTimersByTime(520)
+  pill.click()
+  expect([openOverlay, reactMsg].map(({ mock }) => mock.calls.length)).toEqual([1, 0])
+})
+
 test.each([
   ['a finger that moves on', (bubble: Element) => pointer(bubble, 'pointermove', 61)],
   ['a finger that leaves', (bubble: Element) => pointer(bubble, 'pointerup')],

@@ -150,8 +150,8 @@ function onPointerDown(press: PointerEvent): void {
   const command = commandUnder(element)
   if (!command) return
   beginTap(command, press, { pointerId: press.pointerId })
-  // The send button has listeners of its own for the press.
-  if (command === page.send) press.preventDefault()
+  // The send button has listeners of its own for the press, and a message whose reaction is held opens its menu.
+  if (command === page.send || command.matches('[data-react-pill], [data-reply-react-pill]')) press.preventDefault()
   else swallow(press)
 }
 
@@ -177,12 +177,13 @@ function onTouchEnd(event: TouchEvent): void {
   const ended = (id?: number): Touch | undefined => [...event.changedTouches].find((touch) => touch.identifier === id)
   // First of all, so that a short tap still follows the link.
   if (ended(heldLink?.touchId)) releaseLink()
-  if (tap?.touchId !== undefined) {
+  if (heldUntilMenuOpened(elementOf(event))) {
+    tap = null
+    if (event.cancelable) event.preventDefault()
+  } else if (tap?.touchId !== undefined) {
     const touch = ended(tap.touchId)
     if (touch) finishTap(event, tap, touch)
-    return
   }
-  if (event.cancelable && heldUntilMenuOpened(elementOf(event))) event.preventDefault()
 }
 
 /** A message that was held until its menu opened must not click into the menu. */

@@ -126,8 +126,10 @@ function longPressOn({ row, target }: Hit, x: number, y: number): (() => void) |
   }
   if (isGone(row) || !rowActions.openOverlay) return null
   const quoted = replyMsgFromQuoteTarget(target, row)
-  // An album is all buttons, one for each picture, and a document is a single one.
-  const controls = 'button:not([data-media-index], .is-download), input, textarea, select, [contenteditable="true"]'
+  // An album is all buttons, one for each picture, and a document is a single one. Of a short message, a reaction takes
+  // half, and browsers give it what is pressed nearby.
+  const controls =
+    'button:not([data-media-index], .is-download, [data-react-pill]), input, textarea, select, [contenteditable="true"]'
   if (!quoted && target.closest(controls)) return null
   return () => {
     ignoredClicks = { row, since: Date.now() }
