@@ -350,6 +350,14 @@ describe('a long log', () => {
     expect(page.log.querySelector('.kvdPelorixMsg:last-of-type')).toHaveAttribute('data-mid', 'c3a4')
   })
 
+  test('shows the newest to whoever has drawn it to its last row, faster than the next ones come', async () => {
+    // So it rests after any scroll by hand while more follows.
+    logScroll.isHeld = true
+    page.log.scrollTop = page.log.scrollHeight
+    await vi.waitFor(() => expect(shown()).toEqual(some(905, 1000).map(({ id }) => id)))
+    await atEnd()
+  })
+
   test('stays where it is read when the server speaks of the newest alone, and makes up for it at its end', async () => {
     site.answer('messages', serveNewest(some(602, 1001), 'm:10:c:0'))
     const read = shown()

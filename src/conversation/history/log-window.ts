@@ -15,6 +15,7 @@ import {
   isAtEnd,
   isChatView,
   isGliding,
+  kvdQxClearManualBottomHold,
   logScroll,
   noteScroll,
   scrollLogTo,
@@ -60,6 +61,8 @@ interface End {
   last: number
   /** And the archive goes on from there up to this one. What it has beyond may lie behind a hole. */
   kept: number
+  /** Nobody could tell what follows: whoever rests at the last row waits for that, and not for the newest. */
+  waits?: boolean
 }
 
 let end: End | undefined
@@ -128,7 +131,9 @@ function keptAfter(last: number): number {
 }
 
 /** For a version that may begin further down: from then on nobody else knows how far the archive goes on from here. */
-export const noteHowFarKept = (): void => void (endsEarly() && endAfter(end!.last))
+export function noteHowFarKept(): void {
+  if (endsEarly()) end!.kept = keptAfter(end!.last)
+}
 
 /**
  * Rows that are to go stay under the eyes of whoever reads there: what follows them is looked at again as they read on.
@@ -165,7 +170,7 @@ async function continueLog(): Promise<void> {
 async function fetchRows(from: End): Promise<boolean> {
   const toEnd = pxToEnd(from.last)
   if (toEnd > fetchPx) return false
-  const isReading = logScroll.isByMember || logScroll.isHeld || toEnd > 0
+  const isReading = logScroll.isByMember || toEnd > 0 || (from.waits && logScroll.isHeld)
   return isReading ? addNext(from) : showNewest(from)
 }
 
@@ -179,12 +184,14 @@ function pxToEnd(last: number): number {
 /** Neither the device nor the server could say what is missing. */
 const tryAgain = (): Promise<boolean> => wait(tryAgainMs).then(() => true)
 
-async function addNext({ scope, last }: End): Promise<boolean> {
+async function addNext(from: End): Promise<boolean> {
+  const { scope, last } = from
   const messages = await readNewerPage(scope.cid, last, keptAfter(last), pageSize)
   if (!kvdQxThreadHistoryOwnsV1(scope)) return false
   if (!messages) {
     // What has come since would seem to follow. It comes again in its turn.
     release(confirmedRows().filter((row) => kvdQxRowOrderIdV734(row) > last))
+    from.waits = true
     return tryAgain()
   }
   const missing = messages.filter(({ id }) => !chat.msgStore.has(String(id)))
@@ -214,6 +221,8 @@ async function showNewest({ scope, last }: End): Promise<boolean> {
   olderRowsHaveGone()
   release(kvdQxMessageRowsInRootRoot(page.log).filter((row) => kvdQxRowOrderIdV734(row) <= last))
   kvdQxApplyLocalMessageDiffV800(scope.cid, newest, true)
+  // Who went to the last row seemed to read there as long as more followed.
+  kvdQxClearManualBottomHold()
   forceLogBottom(false, true)
   return false
 }
