@@ -142,6 +142,16 @@ describe('a page', () => {
     expect(site.requests).toEqual([])
   })
 
+  test('lets a glide to the end go on, for who writes while it joins', async () => {
+    await begin(some(1, 300), some(205, 300))
+    page.log.scrollTop = 0
+    noteScroll()
+    forceLogBottom(true, true)
+    await vi.waitFor(() => expect(page.log.scrollTop).toBeGreaterThan(0))
+    expect(await older()).toBeGreaterThan(0)
+    await atEnd()
+  })
+
   test('goes on to the first message, and then nothing more is asked for', async () => {
     await begin(some(1, 150), some(120, 150))
     while (await older());

@@ -17,8 +17,8 @@ import {
   isGliding,
   kvdQxClearManualBottomHold,
   logScroll,
+  moveLogBy,
   noteScroll,
-  scrollLogTo,
   scrollToEnd,
 } from '../../message-view/log/log-scroll.ts'
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
@@ -118,7 +118,7 @@ export function trimLog(): void {
   // The first row now has a name and a date above it.
   kvdQxSyncDateSeparatorsV1(log, false)
   if (wasAtEnd) scrollToEnd()
-  else scrollLogTo(log.scrollTop + rows[nearest]!.getBoundingClientRect().bottom - places[nearest]!.bottom)
+  else moveLogBy(rows[nearest]!.getBoundingClientRect().bottom - places[nearest]!.bottom)
 }
 
 function endAfter(last: number): void {

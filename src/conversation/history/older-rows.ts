@@ -20,7 +20,7 @@ import {
   isChatView,
   kvdQxIsNearBottom,
   kvdQxNativeScrollingV733,
-  scrollLogTo,
+  moveLogBy,
 } from '../../message-view/log/log-scroll.ts'
 import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../../message-view/media/media-grouping.ts'
@@ -168,7 +168,7 @@ function prepend(rows: readonly MessageRow[], display: readonly DisplayItem[]): 
   const end = (): number => next?.getBoundingClientRect().bottom ?? 0
   const before = end()
   kvdQxPrependDateRowsV1(rows)
-  scrollLogTo(page.log.scrollTop + end() - before)
+  moveLogBy(end() - before)
   for (const row of rows) kvdQxScheduleHydrate(row)
   return messages.length
 }

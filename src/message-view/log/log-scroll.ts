@@ -184,6 +184,13 @@ export function scrollLogTo(top: number, smooth = false): void {
   own = { top: smooth ? top : log.scrollTop, glides: smooth && moves }
 }
 
+/** For rows that have grown, come or gone above: what is read keeps its place, and a glide to the end goes on from there. */
+export function moveLogBy(px: number): void {
+  const glides = isGliding()
+  scrollLogTo(page.log.scrollTop + px)
+  if (glides) scrollToEnd(true)
+}
+
 const watchedMedia = new WeakSet<Element>()
 
 /**

@@ -11,6 +11,7 @@ import {
   kvdQxLogBottomGap,
   kvdQxNativeScrollingV733,
   logScroll,
+  moveLogBy,
   scrolledBackBy,
   scrollLogTo,
   scrollToEnd,
@@ -41,7 +42,7 @@ export function holdLog(id = 0): () => void {
     // A row may have been drawn into a new element.
     const row = held?.isConnected ? held : kvdQxRowByMid(mid)
     const moved = row && isChatView() && current === chat.current ? row.getBoundingClientRect().top - before : 0
-    if (Math.abs(moved) > 0.5) scrollLogTo(Math.max(0, page.log.scrollTop + moved))
+    if (Math.abs(moved) > 0.5) moveLogBy(moved)
   }
 }
 
@@ -132,9 +133,8 @@ const photoGrowth = new ResizeObserver((entries) => {
 
 /** On iPhones a glide would end with it. */
 function moveAlong(moved: number): void {
-  const top = page.log.scrollTop + moved
-  if (!logScroll.isByMember) scrollLogTo(top)
-  else if (!kvdPelorixIsIOS()) page.log.scrollTop = top
+  if (!logScroll.isByMember) moveLogBy(moved)
+  else if (!kvdPelorixIsIOS()) page.log.scrollTop += moved
 }
 
 /** Faces appear below what was read, and link cards are completed. */
