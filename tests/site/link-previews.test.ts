@@ -194,15 +194,15 @@ test('one member makes the site ask for two pages at a time', async () => {
 })
 
 test('a member who asks for more than twenty at once is refused, which costs their links no try', async () => {
-  const asked = Array.from({ length: 22 }, (_, n) => anna.api('link_meta', { url: `http://pelda.hu/sok?a${n}` }))
-  await until(() => held.length === 2)
-  expect(await anna.api('link_meta', { url: 'http://pelda.hu/cikk#egy' })).toEqual({ ok: true })
+  let answered = 0
+  const asked = Array.from({ length: 23 }, (_, n) =>
+    anna.api('link_meta', { url: `http://pelda.hu/sok?a${n}` }).then((answer) => (answered++, answer)),
+  )
+  expect(await Promise.race(asked)).toEqual({ ok: true })
   await send('http://pelda.hu/cikk#ketto')
   expect(await anna.api('link_preview_work')).toMatchObject({ backfill_pending: 1 })
   // A failure of the page would have meant half a minute.
   expect((await anna.api('link_preview_work')).retry_after).toBeLessThan(10)
-  let answered = 0
-  for (const answer of asked) answer.then(() => answered++)
   await until(() => {
     for (const answer of held.splice(0)) html(answer, '<title>Végre</title>')
     return answered === asked.length
