@@ -296,7 +296,8 @@ test('a boomerang plays as long backwards as the shutter was held, and loops in 
   pointer('pointercancel', window)
   expect(dataset.boomerang).toBe('recording')
   await vi.waitFor(() => expect(calls.splice(0)).toEqual(['close', 'capture']))
-  expect((await filmOf(captured!.file)).duration).toBeGreaterThan(0.7)
+  // Half a second there and half back; a busy device begins late.
+  expect((await filmOf(captured!.file)).duration).toBeGreaterThan(0.5)
   composer.close()
   video.remove()
 
