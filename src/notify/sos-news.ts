@@ -1,8 +1,8 @@
 /** Shows the owner each new SOS alarm at once, over whatever they do, and one that came while the chat was closed. */
 import { chat, me } from '../core/chat.ts'
-import { sinceMs, when } from '../core/clock.ts'
+import { when } from '../core/clock.ts'
 import { recall, remember } from '../core/device/device-store.ts'
-import { kvdAlert, kvdConfirm, readingMs } from '../core/layers/dialogs.ts'
+import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { displayName, same } from '../core/names.ts'
 import type { SosAlarm } from '../core/records.ts'
 import { num } from '../core/text.ts'
@@ -20,10 +20,8 @@ export async function showNewAlarms(): Promise<void> {
   if (isShowing) return
   isShowing = true
   for (let alarm = nextAlarm(); alarm; alarm = nextAlarm()) {
-    const shownAt = Date.now()
     const answer = await show(alarm)
     if (answer === null) break
-    if (sinceMs(shownAt) < readingMs) continue
     seenHere = alarm.id
     remember(seenKey, String(alarm.id))
     const map = mapOf(alarm)
@@ -40,7 +38,8 @@ function nextAlarm(): SosAlarm | undefined {
 
 /** True for the map. */
 async function show(alarm: SosAlarm): Promise<boolean | null> {
-  const options = { title: `🚨 SOS: ${displayName(alarm.sender)}`, sub: when(alarm.created_at) }
+  const title = `🚨 SOS: ${displayName(alarm.sender)}`
+  const options = { title, sub: when(alarm.created_at), comesByItself: true }
   const call = 'Azonnali segítséget kér.'
   if (mapOf(alarm)) return kvdConfirm(call, { ...options, okText: 'TÉRKÉP', cancelText: 'BEZÁRÁS' })
   return kvdAlert(`${call} Nem tudjuk, hol van: hívd fel!`, options)

@@ -2,7 +2,7 @@
  * The chat's own messages, questions and one-line inputs, in place of the browser's. One dialog shows at a time; a
  * newer one answers the older with null.
  */
-import { sinceMs } from '../clock.ts'
+import { sinceMs, stretch } from '../clock.ts'
 import { hasMouse } from '../device/device-platform.ts'
 import { followers } from '../followers.ts'
 import { chatAsks, pageGlobal, publish } from '../page.ts'
@@ -21,6 +21,8 @@ interface DialogOptions {
   cancelText?: string
   /** For a prompt's text. */
   maxLength?: number
+  /** Nobody has asked for it: a press that was meant for something else is no answer. */
+  comesByItself?: boolean
 }
 
 type Kind = 'alert' | 'confirm' | 'prompt'
@@ -29,8 +31,8 @@ type Answer = string | boolean | null
 const fadeMs = 160
 /** Letters come faster than this after one another while somebody types. */
 const typingMs = 700
-/** Nobody reads faster what comes by itself: a key that was meant for a message has answered. */
-export const readingMs = 700
+/** Nobody reads faster what comes by itself. */
+const readingMs = 700
 
 const opening = followers()
 const closed = followers()
@@ -46,6 +48,7 @@ let cameFrom: Element | null = null
 let hideTimer = 0
 /** The last letter since it opened. */
 let typedAt = 0
+const justCame = stretch()
 
 /** Shows a message. True when it was read, null when a newer dialog took its place. */
 export const kvdAlert = (message: unknown, options?: DialogOptions): Promise<true | null> =>
@@ -74,8 +77,7 @@ export const alertUntilRead = (message: string, options?: DialogOptions): Promis
 async function showUnread(): Promise<void> {
   while (unread[0] && !chatAsks()) {
     const [{ message, options, read }] = unread
-    const shownAt = Date.now()
-    if (!(await kvdAlert(message, options)) || sinceMs(shownAt) < readingMs) continue
+    if ((await kvdAlert(message, { ...options, comesByItself: true })) === null) continue
     unread.shift()
     read()
   }
@@ -101,6 +103,8 @@ async function showDialog(kind: Kind, message: unknown, text: unknown, options: 
   open?.answer(null)
   const shown = (card ??= buildCard())
   write(shown, kind, message, text, options)
+  justCame.end()
+  if (options.comesByItself) justCame.begin(readingMs)
   return new Promise((resolve) => {
     open = {
       kind,
@@ -196,11 +200,11 @@ function markDocument(blocked: boolean): void {
 }
 
 function accept(): void {
-  open?.answer(open.kind === 'prompt' ? card!.input.value : true)
+  if (!justCame.runs()) open?.answer(open.kind === 'prompt' ? card!.input.value : true)
 }
 
 function refuse(): void {
-  open?.answer(open.kind === 'prompt' ? null : false)
+  if (!justCame.runs()) open?.answer(open.kind === 'prompt' ? null : false)
 }
 
 function answerClick(event: MouseEvent): void {
