@@ -3,6 +3,7 @@
  * site refuses comes back.
  */
 import { chat } from '../core/chat.ts'
+import { inOrder } from '../core/in-order.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
 import { isQxChatMediaMsg } from '../core/model/message-kinds.ts'
@@ -112,8 +113,8 @@ function deletionOf(message: Message, mode: DeleteMode): Deletion {
 const leavesMarker = ({ action, ofMarker, ofAlbum }: Deletion): boolean =>
   action === 'delete_message' && !ofMarker && !ofAlbum
 
-/** Settles when the site has answered all that was asked until now: deletions go one after another. */
-let kvdQxDeleteNetworkChainV607: Promise<unknown> = Promise.resolve()
+/** However fast they are asked for, deletions reach the site one after another. */
+const kvdQxDeleteNetworkChainV607 = inOrder()
 
 async function askInTurn(deletion: Deletion): Promise<Outcome> {
   const { ids } = deletion
@@ -122,9 +123,7 @@ async function askInTurn(deletion: Deletion): Promise<Outcome> {
   for (const id of ids) kvdQxDeletePendingIds.add(id)
   row?.setAttribute('data-delete-busy', '1')
   kvdQxArmDeleteCritical(quietMs.whileAsking)
-  const asked = kvdQxDeleteNetworkChainV607.then(() => askSite(deletion))
-  kvdQxDeleteNetworkChainV607 = asked
-  const outcome = await duringDeletion(asked)
+  const outcome = await duringDeletion(kvdQxDeleteNetworkChainV607(() => askSite(deletion)))
   row?.removeAttribute('data-delete-busy')
   for (const id of ids) kvdQxDeletePendingIds.delete(id)
   kvdQxArmDeleteCritical(quietMs.afterwards)
