@@ -3,6 +3,7 @@
  * shown: here, on a plane that covers exactly the picture, in hundredths of its width. story-overlays.css gives them
  * their look.
  */
+import { setText } from '../../core/page.ts'
 import { build, cssUrl, html, isRecord } from '../../core/text.ts'
 import { mediaSize, type StoryMedia } from '../lists/story-media.ts'
 import type { StoryOverlay } from '../lists/story-model.ts'
@@ -116,7 +117,7 @@ export function kvdStoryPaintLayer(element: HTMLElement, overlay: StoryOverlay):
   element.style.setProperty('--story-angle', `${overlay.rotation}deg`)
   // The words stand in an element of their own, so that each line can have a band behind it.
   const words = element.firstElementChild ?? element
-  if (words.textContent !== text) words.textContent = text
+  setText(words, text)
   const painted = JSON.stringify([text, font, style, align, color])
   if (kind !== 'text' || paintedTexts.get(element) === painted) return
   paintedTexts.set(element, painted)

@@ -1,5 +1,6 @@
 /** Photos and videos, taken from what the member sees: the effect is part of them. */
 import { largestFileBytes } from '../../core/largest-file.ts'
+import { setText } from '../../core/page.ts'
 import { encodeJpeg, encodePoster, makeRecorder, videoFile } from '../ground/camera-recorder.ts'
 import { microphoneInTime, type RecordedSound } from '../ground/late-sound.ts'
 import { keepScreenOn } from '../ground/screen-light.ts'
@@ -133,5 +134,5 @@ export function showRecordingTime({ clip, part: { timer } }: Camera, now: number
   if (!clip) return
   const seconds = Math.max(0, Math.floor((now - clip.startedAt) / 1000))
   const text = [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
-  if (timer.textContent !== text) timer.textContent = text
+  setText(timer, text)
 }

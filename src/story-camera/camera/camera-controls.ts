@@ -1,4 +1,5 @@
 /** Brings buttons, labels and marks in line with the camera's state, after every change of it. */
+import { setText } from '../../core/page.ts'
 import { natural } from '../effects/packaged-effects.ts'
 import { isFilmingLoop, isLocked, type Camera } from './camera.ts'
 import { refreshFlashButton } from './flash-button.ts'
@@ -28,7 +29,7 @@ function updateSelection({ part, effects, effectId, bookmarks }: Camera): void {
   const isSaved = bookmarks.has(effectId)
   part.selection.hidden = effectId === natural.id
   // The same text again would be read out again.
-  if (part['effect-label'].textContent !== label) part['effect-label'].textContent = label
+  setText(part['effect-label'], label)
   part.favorite.ariaPressed = String(isSaved)
   part.favorite.ariaLabel = isSaved ? 'Mentett effekt eltávolítása' : 'Effekt mentése'
 }
