@@ -4,6 +4,7 @@
  */
 import { sharedDatabase } from '../../core/database.ts'
 import { fileOf, storeFile, type StoredContent } from '../../core/device/stored-file.ts'
+import { followers } from '../../core/followers.ts'
 import { guardAsync } from '../../core/guard.ts'
 
 export const KVD_QXCHAT_OFFLINE_MEDIA_DB = 'kvd_qxchat_offline_media_v315'
@@ -19,17 +20,17 @@ interface StoredFile {
 const readMs = 12_000
 const writeMs = 20_000
 
+const losses = followers()
+/** Follows the moments at which the device may have lost the files. */
+export const onFilesLost = losses.add
+
 const database = sharedDatabase({
   name: KVD_QXCHAT_OFFLINE_MEDIA_DB,
   version: 1,
   openMs: 12_000,
   upgrade: (created) => created.createObjectStore(KVD_QXCHAT_OFFLINE_MEDIA_STORE, { keyPath: 'key' }),
-  lost: () => onLost(),
+  lost: losses.tell,
 })
-
-let onLost = (): void => {}
-/** `step` runs when the device may have lost the files. */
-export const onFilesLost = (step: () => void): void => void (onLost = step)
 
 export const mediaDbIsOpen = database.isUsed
 

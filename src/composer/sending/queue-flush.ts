@@ -152,13 +152,12 @@ async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
 const troubles = new Map<string, number>()
 const troublesThatHoldBack = 5
 
-const isStuck = (item: OfflineQueueItem): boolean => (troubles.get(nonceOf(item)) ?? 0) > troublesThatHoldBack
+const isStuck = (nonce: string): boolean => (troubles.get(nonce) ?? 0) > troublesThatHoldBack
 
 /** Answers whether it still holds back others. */
 function noteTrouble(nonce: string): boolean {
-  const times = (troubles.get(nonce) ?? 0) + 1
-  troubles.set(nonce, times)
-  return times <= troublesThatHoldBack
+  troubles.set(nonce, (troubles.get(nonce) ?? 0) + 1)
+  return !isStuck(nonce)
 }
 
 /** Each attempt takes the whole file up again, at the member's cost. */
@@ -178,7 +177,7 @@ function isHeldBack(item: OfflineQueueItem, queue: readonly OfflineQueueItem[]):
     if (earlier.err === noRoom) return item.kind === 'media'
     // A line that breaks is no reason to let texts change places. It may never last for a film.
     if (earlier.kind === 'text' && kvdQxIsOfflineApiError(earlier)) return true
-    return !isStuck(earlier)
+    return !isStuck(nonceOf(earlier))
   })
 }
 
@@ -187,7 +186,7 @@ function isHeldBack(item: OfflineQueueItem, queue: readonly OfflineQueueItem[]):
  * that is stuck holds nobody up.
  */
 export function textsAhead(): (conversation: number, written: number) => boolean {
-  const texts = ownQueue().filter((item) => item.kind === 'text' && !isStuck(item))
+  const texts = ownQueue().filter((item) => item.kind === 'text' && !isStuck(nonceOf(item)))
   return (conversation, written) =>
     texts.some((text) => text.conversation_id === conversation && text.created_at < written)
 }
