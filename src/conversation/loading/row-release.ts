@@ -4,7 +4,7 @@ import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { groupItemIds, messageRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
-import { isStoredRow, seams } from '../../message-view/rows/row-order.ts'
+import { isConfirmedRow, seams } from '../../message-view/rows/row-order.ts'
 
 /** The message rows and notices of a log, in order, without the notice that one can't write there. */
 export const kvdQxMessageRowsInRootRoot = (root: ParentNode | null): MessageRow[] =>
@@ -26,7 +26,7 @@ export const rowSeams = (rows: readonly MessageRow[]): number[] => seams(rows.ma
  * on this device alone, and would not come back with the others.
  */
 export const allButNewest = (rows: readonly MessageRow[], count: number): MessageRow[] =>
-  rows.slice(0, rowSeams(rows).findLast((at) => at <= rows.length - count) ?? 0).filter(isStoredRow)
+  rows.slice(0, rowSeams(rows).findLast((at) => at <= rows.length - count) ?? 0).filter(isConfirmedRow)
 
 /** Takes a row out, and its messages out of the store. */
 export function kvdQxForgetMessageNodeRoot(row: MessageRow, store: Map<string, Message>): void {

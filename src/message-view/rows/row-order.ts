@@ -61,9 +61,9 @@ function endOfRows(log: HTMLElement): Element | null {
 }
 
 /** The server has what the row shows. */
-export const isStoredRow = (row: MessageRow): boolean => kvdQxRowOrderIdV734(row) < unconfirmedOrder
+export const isConfirmedRow = (row: MessageRow): boolean => kvdQxRowOrderIdV734(row) < unconfirmedOrder
 
-export const confirmedRows = (): MessageRow[] => messageRows().filter(isStoredRow)
+export const confirmedRows = (): MessageRow[] => messageRows().filter(isConfirmedRow)
 
 function standsRight(row: MessageRow): boolean {
   if (row.parentElement !== page.log) return false
@@ -117,12 +117,11 @@ export function kvdQxCommitResidentRowsV737(rows: readonly MessageRow[]): number
   const { log } = page
   const fresh = rows.filter((row) => !row.isConnected)
   if (!log || !fresh.length) return 0
-  const inOrder = fresh.map((row) => ({ row, order: placeOf(row) })).filter(({ order }) => isConfirmed(order))
-  inOrder.sort((one, other) => one.order - other.order)
+  const confirmed = fresh.filter((row) => isConfirmed(placeOf(row))).sort(kvdQxCompareMessageRowsV748)
   const anchorOf = anchors(messageRows(), endOfRows(log))
   const neighbours = document.createDocumentFragment()
   let anchor: Element | null = null
-  for (const { row } of inOrder) {
+  for (const row of confirmed) {
     const next = anchorOf(row)
     if (next !== anchor) log.insertBefore(neighbours, anchor)
     anchor = next
