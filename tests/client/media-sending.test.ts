@@ -20,7 +20,7 @@ import { KVD_QXCHAT_OFFLINE_QUEUE_KEY, kvdQxOfflineQueueLoad } from '../../src/c
 import type { VoiceFile } from '../../src/composer/sending/send-request.ts'
 import { sendMsg } from '../../src/composer/sending/send-text.ts'
 import { chat } from '../../src/core/chat.ts'
-import { noteSiteTime } from '../../src/core/clock.ts'
+import { noteSiteTime, wait } from '../../src/core/clock.ts'
 import { kvdQxConversationIntentBeginV753, kvdQxConversationIntentGeneration } from '../../src/core/model/intent.ts'
 import { page, pageGlobal } from '../../src/core/page.ts'
 import { kvdQxNetMark } from '../../src/core/wire/network.ts'
@@ -235,6 +235,17 @@ describe('a batch', () => {
     kvdQxNetMark(true)
     await vi.waitFor(() => expect(queued()).toEqual([]))
     expect(site.asked('send').map(({ body }) => body.body)).toEqual(['egy', ''])
+  })
+
+  test('goes after the texts that were written before it, however slowly they go', async () => {
+    site.answer('send', async (request) => {
+      await wait(request.body.file ? 0 : 50)
+      return storesAll(request)
+    })
+    for (const text of ['egy', 'kettő', 'három']) await write(text)
+    await kvdQxSendPickedMediaNow([film()])
+    await vi.waitFor(() => expect(queued()).toEqual([]))
+    expect(site.asked('send').map(({ body }) => body.body)).toEqual(['egy', 'kettő', 'három', ''])
   })
 
   test('may hold a file twice', async () => {

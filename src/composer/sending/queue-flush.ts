@@ -102,9 +102,10 @@ export async function sendFilesNow(nonces: readonly string[]): Promise<void> {
   await aloneAmongTabs(async () => {
     for (const nonce of nonces) {
       const queue = inOrder(ownQueue())
-      const files = queue.filter(({ kind }) => kind === 'media')
-      const item = files.find((queued) => nonceOf(queued) === nonce)
-      const first = files.find((queued) => queued.conversation_id === item?.conversation_id)
+      const item = queue.find((queued) => nonceOf(queued) === nonce)
+      const first = queue.find(
+        (queued) => queued.conversation_id === item?.conversation_id && !isStuck(nonceOf(queued)),
+      )
       // What is left of before goes first.
       if (item !== first || (item && isHeldBack(item, queue))) break
       const answer = item && (await answerTo(item, sendFileItem))
