@@ -20,7 +20,9 @@ import { composerInput, kvdQxMoveCaretToEnd, kvdQxRichComposerPlainText } from '
 import { KVD_QXCHAT_OFFLINE_QUEUE_KEY } from '../../src/composer/sending/send-queue.ts'
 import { connect, type Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
-import { page } from '../../src/core/page.ts'
+import { kvdConfirm } from '../../src/core/layers/dialogs.ts'
+import { openLayer } from '../../src/core/layers/layers.ts'
+import { $, page } from '../../src/core/page.ts'
 import { privateWith, sampleState, site, startPage } from './fixtures.ts'
 
 const root = document.documentElement
@@ -388,4 +390,14 @@ test('on a desktop nobody has to look for the message box, nor needs a mouse for
   page.log.scrollTop = 20
   await userEvent.keyboard('{PageUp}')
   expect(page.log.scrollTop).toBeLessThan(20)
+})
+
+test.each([
+  ['a question of the chat', () => void kvdConfirm('Biztos?'), '.kvdPelorixDialogBody'],
+  ['a layer', () => openLayer($('kvdPelorixVoiceSheet')!, () => {}), '#kvdPelorixVoiceSheetTime'],
+])('what is typed over %s is not sent below it, also after a press on its words', async (_, open, words) => {
+  open()
+  await userEvent.click(document.querySelector(words)!)
+  await userEvent.keyboard('a{Enter}')
+  expect([box().value, rows()]).toEqual(['', []])
 })

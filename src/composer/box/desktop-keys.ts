@@ -2,7 +2,8 @@
  * The keyboard of a desktop. Whatever is typed while nothing else takes it lands in the message box, and from the empty
  * box the arrows lead through the messages, whose actions open with Enter.
  */
-import { inHomeMode, page } from '../../core/page.ts'
+import { layerTakesLetters } from '../../core/layers/layers.ts'
+import { chatAsks, inHomeMode, page } from '../../core/page.ts'
 import { scrollByPage } from '../../message-view/log/member-scroll.ts'
 import { kvdQxIsDesktopWebComposer } from './desktop-mode.ts'
 import { focusComposer } from './keyboard.ts'
@@ -17,9 +18,9 @@ export function installDesktopKeys(): void {
 const idle =
   'body, .kvdPelorixHeadBtn, .kvdPelorixFoot > button, .kvdPelorixInputWrap > button, .kvdPelorixMsg :is(a, button, input)'
 
-/** Whoever else has the focus keeps it. */
+/** Whoever else has the focus keeps it. What lies above the box has lost it after a press on mere words. */
 export function focusIdleComposer(): void {
-  const isIdle = document.activeElement?.matches(idle) && !inHomeMode()
+  const isIdle = document.activeElement?.matches(idle) && !inHomeMode() && !chatAsks() && !layerTakesLetters()
   if (isIdle && page.inp && kvdQxIsDesktopWebComposer()) kvdQxMoveCaretToEnd(page.inp)
 }
 

@@ -16,6 +16,7 @@ interface OpenLayer {
   end(): void
   /** Who had the focus before. */
   owner: Element | null
+  takesFocus: boolean
   releaseBack(): void
 }
 
@@ -23,6 +24,9 @@ const open: OpenLayer[] = []
 
 /** The one that has the keys now. */
 export const topLayer = (): HTMLElement | undefined => open.at(-1)?.layer
+
+/** What is typed now is not for the page below. It is, while there are only menus that have left the focus there. */
+export const layerTakesLetters = (): boolean => open.some(({ takesFocus }) => takesFocus)
 
 /**
  * Shows it. The focus goes to `first`; with null it stays where it is until a key moves it. `end` is for a layer that has
@@ -35,7 +39,8 @@ export function openLayer(
   end = () => leave(false),
 ): void {
   closeLayer(layer)
-  open.push({ layer, leave, end, owner: document.activeElement, releaseBack: takeBackPresses(layer) })
+  const takesFocus = first !== null
+  open.push({ layer, leave, end, owner: document.activeElement, takesFocus, releaseBack: takeBackPresses(layer) })
   document.addEventListener('keydown', pressKey)
   setHidden(layer, false)
   // Below a question of the chat, which came while this one was on its way, the next key would press something unseen.
