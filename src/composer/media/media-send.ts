@@ -1,7 +1,7 @@
 /**
  * Sends files that were picked, pasted or recorded. Like texts they go to the device first: from the moment in which
- * their rows stand in the log, a page that ends loses none. Then they go up one at a time, beside the texts. Photos go
- * to the page's outbox when it has one.
+ * their rows stand in the log, a page that ends loses none. Then they go up one at a time, beside the texts that follow.
+ * Photos go to the page's outbox when it has one.
  */
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'

@@ -97,7 +97,10 @@ async function sendNext(tried: Set<string>): Promise<boolean> {
   return sendItem(item, sendTextItem)
 }
 
-/** Sends queued files beside the texts, in their order. What the site doesn't take now is left to the next passes. */
+/**
+ * Sends queued files beside the texts that follow, in their order. What must wait, or what the site doesn't take now, is
+ * left to the next passes.
+ */
 export async function sendFilesNow(nonces: readonly string[]): Promise<void> {
   await aloneAmongTabs(async () => {
     for (const nonce of nonces) {
