@@ -94,8 +94,9 @@ export function kvdQxOfflineReconcileConfirmedMessages(messages: readonly Displa
   const queue = kvdQxOfflineQueueLoad()
   const queued = new Set(queue.map(nonceOf))
   // The same file sent twice is two messages.
-  const others = confirmed.filter(({ client_nonce: nonce = '' }) => !queued.has(nonce) && !isConfirmed(nonce))
-  const done = queue.filter((item) => nonces.has(nonceOf(item)) || others.some((message) => isFileOf(item, message)))
+  const isOther = ({ client_nonce: nonce = '' }: Message) => !queued.has(nonce) && !isConfirmed(nonce)
+  const arrived = (item: OfflineQueueItem) => confirmed.some((message) => isFileOf(item, message) && isOther(message))
+  const done = queue.filter((item) => nonces.has(nonceOf(item)) || arrived(item))
   if (done.length) confirmItems(done.map(nonceOf))
   for (const nonce of nonces) noteConfirmed(nonce)
   return new Set([...nonces, ...done.map(nonceOf)]).size
