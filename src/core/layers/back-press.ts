@@ -1,8 +1,8 @@
 /**
  * A phone's Back in the browser would leave the conversation. While a layer covers it, Back is an Escape on that layer,
- * where the browser lets a page know of it. The Android app has a way of its own.
+ * where the browser lets a page know of it. The Android app calls the page instead.
  */
-import { chatAsks } from '../page.ts'
+import { chatAsks, pageGlobal, publish } from '../page.ts'
 
 export const takeBackPresses = (layer: HTMLElement): (() => void) => watchBackPresses(() => pressEscape(layer))
 
@@ -35,4 +35,22 @@ export function watchBackPresses(answer: () => void): () => void {
     watcher?.destroy()
     watcher = undefined
   }
+}
+
+const appHook = 'kvdPelorixHandleNativeBack'
+type AppBack = (...values: unknown[]) => unknown
+
+/**
+ * For what is open above all that answers the app's Back key otherwise. What the chat says above it is for the one who
+ * answered before, as is everything for whoever keeps this answer longer than it is open.
+ */
+export function takeAppBack(isOpen: () => boolean, goBack: () => void): { answer: AppBack; release(): void } {
+  const earlier = pageGlobal<AppBack>(appHook)
+  const answer: AppBack = (...values) => {
+    if (!isOpen() || chatAsks()) return earlier ? earlier(...values) : 'not_handled'
+    goBack()
+    return 'thread_closed'
+  }
+  publish(appHook, answer)
+  return { answer, release: () => void (pageGlobal(appHook) === answer && publish(appHook, earlier)) }
 }

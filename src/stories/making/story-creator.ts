@@ -3,7 +3,8 @@
  * camera.
  */
 import { doors } from '../../core/later.ts'
-import { chatAsks, pageGlobal, page, publish } from '../../core/page.ts'
+import { takeAppBack } from '../../core/layers/back-press.ts'
+import { page } from '../../core/page.ts'
 import { build, html } from '../../core/text.ts'
 import { kvdChatStory, kvdChatStoryOwner } from '../lists/story-model.ts'
 import { prepareGallery } from './phone-gallery.ts'
@@ -51,12 +52,15 @@ function kvdChatStoryOpenCreator(owner: string): void {
   const dialog = build<HTMLDialogElement>(html`<dialog class="kvdChatStoryDialog kvdChatStoryCreator"></dialog>`)
   document.body.append(dialog)
   kvdChatStory.creator = dialog
-  const releaseBack = takeBack(dialog)
+  const back = takeAppBack(
+    () => dialog.open,
+    () => dialog.close(),
+  )
   dialog.showModal()
   const dispose = kvdChatStoryOpenMediaGallery(dialog, owner, true)
   dialog.addEventListener('close', () => {
     dispose()
-    releaseBack()
+    back.release()
     dialog.remove()
     if (kvdChatStory.creator !== dialog) return
     kvdChatStory.creator = null
@@ -70,22 +74,4 @@ function linkSheet(): void {
   const id = 'kvdChatStoryCreatorStyle'
   if (document.getElementById(id)) return
   document.head.append(build(html`<link id="${id}" rel="stylesheet" href="${storyCameraFile('create-story')}" />`))
-}
-
-const backHook = 'kvdPelorixHandleNativeBack'
-type BackHook = (...values: unknown[]) => unknown
-
-/**
- * The app's Back key closes the creator, but first what the chat says above it. Whoever keeps this hook longer than that
- * reaches the one before it.
- */
-function takeBack(dialog: HTMLDialogElement): () => void {
-  const earlier = pageGlobal<BackHook>(backHook)
-  const goBack: BackHook = (...values) => {
-    if (!dialog.open || chatAsks()) return earlier ? earlier(...values) : 'not_handled'
-    dialog.close()
-    return 'thread_closed'
-  }
-  publish(backHook, goBack)
-  return () => pageGlobal(backHook) === goBack && publish(backHook, earlier)
 }

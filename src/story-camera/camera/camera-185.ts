@@ -2,8 +2,8 @@
  * The story camera: photos, videos and boomerangs through a live effect, full screen over the chat. Everything that is
  * captured is taken from the surface that the member sees.
  */
+import { takeAppBack } from '../../core/layers/back-press.ts'
 import { ignoreSecondTap } from '../../core/layers/second-tap.ts'
-import { chatAsks, publish } from '../../core/page.ts'
 import { createRenderer } from '../effects/effect-renderer.ts'
 import { videoTypesFor } from '../ground/camera-recorder.ts'
 import { framePace } from '../ground/frame-pace.ts'
@@ -15,13 +15,11 @@ import { dismissCamera } from './camera-delivery.ts'
 import { buildCameraDialog } from './camera-dialog.ts'
 import { startCamera } from './camera-stream.ts'
 import {
-  backHook,
   endClip,
   isFilmingLoop,
   isLocked,
   isMirrored,
   newCamera,
-  type BackHook,
   type Camera,
   type CameraMode,
   type StoryCameraOptions,
@@ -41,8 +39,7 @@ await linkSheet('kvdStoryCameraCss', 'camera-182.css')
 export function openStoryCamera(options: StoryCameraOptions): { close(): void } {
   const { dialog, part } = buildCameraDialog()
   const close = new AbortController()
-  const earlierHook = backHook()
-  const dismiss = () => dismissCamera(camera, { close, ownHook, earlierHook })
+  const dismiss = () => dismissCamera(camera, close)
   const camera = newCamera({
     options,
     closed: close.signal,
@@ -56,15 +53,6 @@ export function openStoryCamera(options: StoryCameraOptions): { close(): void } 
       restart: (reportsFailure) => void startCamera(camera, camera.facing, { resetsTorch: true, reportsFailure }),
     },
   })
-  /**
-   * The app's Back key. What the chat says above the camera is for the hook before this one, as is everything for whoever
-   * kept this one after the camera's end.
-   */
-  const ownHook: BackHook = function (...args) {
-    if (camera.closed.aborted || chatAsks()) return earlierHook ? earlierHook.apply(this, args) : 'not_handled'
-    if (!closeLibrary(camera)) dismiss()
-    return 'thread_closed'
-  }
 
   part.modes.hidden = !camera.videoTypes.length
   part.credits.href = fileAddress('sources.txt')
@@ -72,11 +60,15 @@ export function openStoryCamera(options: StoryCameraOptions): { close(): void } 
   dialog.showModal()
   // Not the first button, which would close the camera again.
   dialog.focus()
-  publish('kvdPelorixHandleNativeBack', ownHook)
+  const back = takeAppBack(
+    () => !camera.closed.aborted,
+    () => closeLibrary(camera) || dismiss(),
+  )
+  camera.closed.addEventListener('abort', back.release)
   installEffectRail(camera, (event) => pressShutter(camera, event))
   installLoopGesture(camera)
   installButtons(camera)
-  watchPage(camera, ownHook)
+  watchPage(camera, back.answer)
   void loadCatalogue(camera)
   runFrames(camera)
   void startCamera(camera, camera.facing)
@@ -116,7 +108,7 @@ function pressShutter(camera: Camera, press: PointerEvent): void {
   } else void (mode === 'video' ? recordVideo(camera) : takePhoto(camera))
 }
 
-function watchPage(camera: Camera, goBack: BackHook): void {
+function watchPage(camera: Camera, goBack: () => unknown): void {
   const { dialog, ask, closed } = camera
   dialog.addEventListener('cancel', (event) => {
     event.preventDefault()

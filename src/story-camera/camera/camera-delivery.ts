@@ -1,18 +1,11 @@
 /** The end of an opening: everything is let go, and what was captured goes to the story composer. */
 import { guard } from '../../core/guard.ts'
-import { publish } from '../../core/page.ts'
 import { loopPreview } from '../ground/loop-preview.ts'
 import { releaseCamera } from './camera-stream.ts'
-import { type Camera, type BackHook, backHook, cancelLoop, discardClip, stopTracks } from './camera.ts'
+import { type Camera, cancelLoop, discardClip, stopTracks } from './camera.ts'
 
-interface Closing {
-  /** Marks the camera as closed, which ends all that listens and waits. */
-  close: AbortController
-  ownHook: BackHook
-  earlierHook: BackHook | undefined
-}
-
-export function dismissCamera(camera: Camera, { close, ownHook, earlierHook }: Closing): void {
+/** `close` marks the camera as closed, which ends all that listens and waits. */
+export function dismissCamera(camera: Camera, close: AbortController): void {
   if (camera.closed.aborted) return
   const { dialog, part, renderer, options } = camera
   part.library.hidden = true
@@ -23,7 +16,6 @@ export function dismissCamera(camera: Camera, { close, ownHook, earlierHook }: C
   releaseCamera(camera)
   stopTracks(camera.microphone)
   renderer.dispose()
-  if (backHook() === ownHook) publish('kvdPelorixHandleNativeBack', earlierHook)
   if (dialog.open) dialog.close()
   dialog.remove()
   guard(() => options.onClose())

@@ -1,5 +1,5 @@
 /** One opening of the story camera: what its files share. It ends for good when `closed` aborts. */
-import { pageGlobal, setText } from '../../core/page.ts'
+import { setText } from '../../core/page.ts'
 import { turns, type Turns } from '../../core/turns.ts'
 import type { EffectRenderer, PreparedEffect } from '../effects/effect-renderer.ts'
 import { builtInEffects, natural, type StoryEffect } from '../effects/packaged-effects.ts'
@@ -169,6 +169,3 @@ export function discardClip(camera: Camera): void {
 }
 
 export const cancelLoop = (camera: Camera): void => camera.loop?.cancelled.abort()
-
-export type BackHook = (this: unknown, ...args: unknown[]) => unknown
-export const backHook = (): BackHook | undefined => pageGlobal('kvdPelorixHandleNativeBack')
