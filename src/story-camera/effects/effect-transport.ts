@@ -1,7 +1,7 @@
 /** A video's play button and position while an effect covers its own controls. */
 import { build, html } from '../../core/text.ts'
 
-export interface EffectTransport {
+interface EffectTransport {
   show(shown: boolean): void
 }
 
