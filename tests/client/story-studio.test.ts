@@ -31,7 +31,7 @@ const button = (name: string) => composer()!.querySelector<HTMLButtonElement>(`b
 const openPage = () => composer()!.dataset.studioPage
 const ready = () => vi.waitFor(() => expect(button('Azonnali megosztás').disabled).toBe(false))
 
-const newStory = async () => storyFrom(new File([await picture(90, 160, '#0000ff')], 'kép.png'))
+const newStory = async () => storyFrom(new File([await picture(90, 160, '#0000ff')], 'kép.png', { type: 'image/png' }))
 
 async function openStudio(): Promise<void> {
   kvdChatStoryCompose(await newStory())
