@@ -1,7 +1,8 @@
 import Libsql from 'libsql'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
+import { forgetCameraNotes } from '../../site/server/files/camera-notes.ts'
 import { anna, bence, reka, shareSite, site, until, type Answer } from './server.ts'
 
 /** Runs in the server's process before it: the disk is nearly full as long as the data folder says so. */
@@ -104,6 +105,12 @@ test.each(photos)('%s does not tell where it was taken', async (name, content, k
   expect(kept).toHaveLength(content.length)
   expect(kept).toContain('kép')
   expect(kept.includes(turned)).toBe(keepsTurn)
+
+  // Whoever looks at it again leaves it alone, or the next backup would have it twice.
+  const path = join(site.dataFolder, 'uploads', basename(message.file_url))
+  const { mtimeMs } = statSync(path)
+  forgetCameraNotes(path)
+  expect(statSync(path).mtimeMs).toBe(mtimeMs)
 })
 
 test('photos that were there before lose their notes, too, and are shown no more when they are dear to show', async () => {

@@ -13,6 +13,7 @@ export interface PatchedFile {
   read: Read
   /** The first places where these letters stand. */
   placesOf(letters: string): number[]
+  /** No more than `longestPiece`. */
   write(at: number, bytes: Uint8Array): void
   /** Overwrites with zeros, all in all no more than the file has. */
   blank(at: number, length: number): void
@@ -63,7 +64,11 @@ export function patchFile(path: string, change: (file: PatchedFile) => void): vo
   let readsLeft = mostReads
   let zerosLeft = size
   const within = (at: number, length: number) => Math.max(0, Math.min(length, size - at))
-  const write = (at: number, bytes: Uint8Array) => void writeSync(descriptor, bytes, 0, within(at, bytes.length), at)
+  const write = (at: number, bytes: Uint8Array) => {
+    const wanted = bytes.subarray(0, within(at, bytes.length))
+    // A backup copies anew whatever was written since the last one.
+    if (!read(at, wanted.length).equals(wanted)) writeSync(descriptor, wanted, 0, wanted.length, at)
+  }
   try {
     change({
       size,

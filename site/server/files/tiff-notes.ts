@@ -32,8 +32,9 @@ export function keepOrientation(file: PatchedFile, at: number, length: number): 
   const from = beginOf(notes)
   const only = Buffer.from('4d4d002a00000008000101120003000000010000000000000000', 'hex')
   only.writeUInt16BE(orientationIn(notes), 18)
-  file.blank(at, length)
-  if (notes.length - from >= only.length) file.write(at, Buffer.concat([notes.subarray(0, from), only]))
+  const kept = notes.length - from < only.length ? notes.subarray(0, 0) : Buffer.concat([notes.subarray(0, from), only])
+  file.write(at, kept)
+  file.blank(at + kept.length, length - kept.length)
 }
 
 /** Of a photo that is itself of this form: all other entries belong to the picture. */
