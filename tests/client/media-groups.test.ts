@@ -147,6 +147,20 @@ test('the pictures of a send are one album from the beginning, whichever of them
   expect(page.log.textContent).not.toContain('Küldés')
 })
 
+test('a picture that the site has stays above words that wait, whatever waits behind them', () => {
+  const words = () => addMsg(message(0, { id: 'c1', sender: 'Anna', _send_pending: 1 }))
+  for (const writes of [
+    [words, () => showWaitingPicture(waiting(0))],
+    [() => showWaitingPicture(waiting(0)), words],
+  ]) {
+    page.log.replaceChildren()
+    waitingPictures.clear()
+    addMsg(picture(1, 0, { sender: 'Anna' }))
+    for (const write of writes) write()
+    expect(rowIds()).toEqual(['1', 'c1', 'media_batch_k_0'])
+  }
+})
+
 test('six pictures show four, and all in the strip that a tap opens', async () => {
   installRowGestures()
   installMediaGallery()

@@ -99,18 +99,24 @@ function album(items: Message[]): MediaGroup {
  */
 export function kvdQxIncrementalMediaDisplayV770(messages: readonly Message[], rows = messageRows()): DisplayItem[] {
   const known = new Map<string, Message>()
+  const waitingWords: Message[] = []
   for (const message of [...rows.flatMap(shownBy), ...messages]) {
     if (hasPlace(message)) known.set(markOf(message), message)
+    else if (message._send_pending === 1 && !isQxChatMediaMsg(message)) waitingWords.push(message)
   }
   // The server's copy takes the place of the one that waited.
   for (const message of known.values()) if (num(message.id) > 0) known.delete(message.client_nonce ?? '')
 
   const order = kvdQxCanonicalMessageOrderIdV734
-  // One that is sent again stands among the others that wait as it was written.
-  const inOrder = [...known.values()].sort(
-    (one, other) => order(one) - order(other) || num(one.created_at) - num(other.created_at),
+  // Words on their way stand between the pictures that the server has and those that wait. Of these, one that is sent
+  // again stands among the others as it was written.
+  const inOrder = [...known.values(), ...waitingWords].sort(
+    (one, other) =>
+      order(one) - order(other) ||
+      Number(hasPlace(one)) - Number(hasPlace(other)) ||
+      num(one.created_at) - num(other.created_at),
   )
-  const display = qxChatGroupMediaMessages(inOrder)
+  const display = qxChatGroupMediaMessages(inOrder).filter((item) => messagesIn(item).some(hasPlace))
   const drawn = new Set(rows.map((row) => row.getAttribute('data-mid')))
   const isWanted = showsSomeOf(messages)
   return [
