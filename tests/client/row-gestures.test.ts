@@ -66,9 +66,15 @@ test('a document opens its actions, too, though all of it is a button', () => {
   expect(openOverlay).toHaveBeenCalledOnce()
 })
 
-test('a finger that stays on a reaction opens the actions, and the reaction stays: of a short message it takes half', () => {
-  const row = addMsg(message(5, { reactions: { Anna: 'heart' } }))
-  const pill = row.querySelector<HTMLElement>('[data-react-pill]')!
+test.each([
+  ['of a short message it takes half', '[data-react-pill]'],
+  ['also in a quote', '[data-reply-react-pill]'],
+])('a finger that stays on a reaction opens the actions, and the reaction stays: %s', (_, kind) => {
+  const reactions = { Anna: 'heart' }
+  const row = addMsg(
+    message(5, { reactions, reply_to: 3, reply: { id: 3, sender: 'Réka', body: 'Mikor?', reactions } }),
+  )
+  const pill = row.querySelector<HTMLElement>(kind)!
   pointer(pill, 'pointerdown')
   vi.advanceTimersByTime(520)
   pill.click()

@@ -157,11 +157,11 @@ function tap(event: MouseEvent): void {
   // It is a link for the keyboard's sake, and leads nowhere.
   if (picture) event.preventDefault()
 
+  if (ignoredClicks.row === row && sinceMs(ignoredClicks.since) < ignoreClicksMs) return consume(event)
   const quotedPill = on('[data-reply-react-pill]')
   if (quotedPill) return react(event, replyMsgFromQuoteTarget(target, row), quotedPill.dataset.replyReactPill, row)
   if (isMarker(row) && on('.kvdPelorixBubble, .kvdPelorixDeleted')) return consume(event)
   if (isGone(row)) return
-  if (ignoredClicks.row === row && sinceMs(ignoredClicks.since) < ignoreClicksMs) return consume(event)
 
   const pill = on('[data-react-pill]')
   const tool = on('[data-msg-more]')
