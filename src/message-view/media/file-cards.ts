@@ -133,10 +133,14 @@ function thumbOf({ origin, pathname }: URL): string {
   return `${origin}${folder}pelorix_db/video_thumbs/${encodeURIComponent(name)}.jpg`
 }
 
+/** What the site calls a picture that is dear to show; members read what it is. */
+const dearPicture = 'application/x-large-picture'
+
 function downloadCard(message: Message): Markup {
   const name = nameOf(message)
   const size = num(message.file_size)
-  const about = ['Letöltés', message.file_mime, size > 0 && `${Math.round(size / 1024)} KB`]
+  const kind = message.file_mime === dearPicture ? 'kép' : message.file_mime
+  const about = ['Letöltés', kind, size > 0 && `${Math.round(size / 1024)} KB`]
   return rowHtml`
     <button type="button" class="kvdPelorixFileCard is-download" data-download-url="${downloadAddress(message, name)}"
       data-download-name="${name}" aria-label="${name} letöltése">
