@@ -15,7 +15,7 @@ import { isOnlineName } from '../core/model/presence.ts'
 import { displayName, nameKey } from '../core/names.ts'
 import { inHomeMode, page } from '../core/page.ts'
 import type { Conversation, HiddenMember } from '../core/records.ts'
-import { build, html, trimmed, type Markup } from '../core/text.ts'
+import { build, html, num, trimmed, type Markup } from '../core/text.ts'
 import { ringClass, storyAuthors } from '../stories/lists/story-authors.ts'
 import { kvdQxPrepareHomeShellV685 } from './frame/enter-home.ts'
 import { folderTexts } from './ground/folders.ts'
@@ -146,7 +146,9 @@ function rowItems(conversations: readonly Conversation[], place: RowPlace): List
   const lookNow = (conversation: Conversation) => {
     const ring = authors.size ? ringClass(authors.get(peerKey(conversation))) : ''
     const waiting = queued.get(conversation.id)
-    return lookOf(waiting ? { ...conversation, last: waiting, seen: [] } : conversation, place, ring)
+    // A film may go up for minutes, while others write.
+    const isLast = waiting && waiting.created_at >= num(conversation.last?.created_at)
+    return lookOf(isLast ? { ...conversation, last: waiting, seen: [] } : conversation, place, ring)
   }
   return conversations.map((conversation, index) => {
     const key = `conv:${conversation.id}`

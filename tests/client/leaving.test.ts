@@ -139,6 +139,12 @@ test('the row says at once what was said last, and what has yet to be sent', () 
   const item = storeQueueItem({ conversation_id: 1, body: 'Én is' })!
   renderHome()
   expect([says(), waits()]).toEqual(['Te: Én is', true])
+  const [talk] = chat.state!.conversations!
+  const before = talk!.last
+  talk!.last = message(105, { body: 'Hol vagy?', created_at: item.created_at + 60 })
+  renderHome()
+  expect([says(), waits()], 'others write on while it waits').toEqual(['Hol vagy?', false])
+  talk!.last = before
   confirmItems([nonceOf(item)])
   takeOverSend({ ok: true, message: message(104, { sender: 'Anna', body: 'Én is' }) }, 1, nonceOf(item))
   expect([says(), waits()]).toEqual(['Te: Én is', false])
