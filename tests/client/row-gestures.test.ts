@@ -59,9 +59,12 @@ test('an album opens its actions from each of its pictures', () => {
   expect(openOverlay).toHaveBeenCalledWith(row, expect.objectContaining({ id: 5, items }), 50, 60, false)
 })
 
-test('a document opens its actions, too, though all of it is a button', () => {
-  const row = addMsg(message(5, { body: '', file_url: '/msg_a.pdf', file_name: 'a.pdf', file_mime: 'application/pdf' }))
-  pointer(row.querySelector('.kvdPelorixFileName')!, 'pointerdown')
+test.each([
+  ['a document', 'application/pdf', '.kvdPelorixFileName'],
+  ['a voice', 'audio/webm', '.kvdPelorixVoiceMsgPlay'],
+])('%s opens its actions, too, though most of it is buttons', (_, file_mime, part) => {
+  const row = addMsg(message(5, { body: '', file_url: '/msg_a.bin', file_name: 'a', file_mime }))
+  pointer(row.querySelector(part)!, 'pointerdown')
   vi.advanceTimersByTime(520)
   expect(openOverlay).toHaveBeenCalledOnce()
 })

@@ -126,10 +126,10 @@ function longPressOn({ row, target }: Hit, x: number, y: number): (() => void) |
   }
   if (isGone(row) || !rowActions.openOverlay) return null
   const quoted = replyMsgFromQuoteTarget(target, row)
-  // An album is all buttons, one for each picture, and a document is a single one. Of a short message, a reaction takes
-  // half, and browsers give it what is pressed nearby.
-  const controls =
-    'button:not([data-media-index], .is-download, [data-react-pill]), input, textarea, select, [contenteditable="true"]'
+  // An album is all buttons, one for each picture, a document is a single one, and a voice has little else. Of a short
+  // message, a reaction takes half, and browsers give it what is pressed nearby.
+  const held = '[data-media-index], .is-download, .kvdPelorixVoiceMsg > *, [data-react-pill]'
+  const controls = `button:not(${held}), input, textarea, select, [contenteditable="true"]`
   if (!quoted && target.closest(controls)) return null
   return () => {
     ignoredClicks = { row, since: Date.now() }
