@@ -125,6 +125,8 @@ const mp4 = (...boxes: string[]) => box('ftyp', 'isom', '....') + boxes.join('')
 const table = (kind: string, ...numbers: number[]) => box(kind, '\0\0\0\0', ...numbers.map((value) => number(4, value)))
 const frames = (count: number) => table('stsz', 1, count)
 const many = 150_000_000
+const wave = (body: string) => `RIFF....WAVE${body}data\x04\0\0\0data`
+const webm = (tracks: string) => `\x1aE\xdf\xa3....\x16T\xaek\x01${number(1, 0)}${number(6, tracks.length)}${tracks}`
 
 test.each([
   ['that names more frames than there can be', mp4(box('moov', box('trak', frames(many))))],
@@ -134,15 +136,32 @@ test.each([
   ['of single sounds', mp4(box('moov', table('stsc', 1, 1, 2 ** 31, 1), table('stco', 75)))],
   ['in pieces', mp4(box('moof', table('trun', many)))],
   ['of nothing but boxes', mp4(box('free').repeat(60_000))],
+  ['whose last list hides behind a shorter one', mp4() + box('moov', `pssh${frames(many).slice(4)}`)],
+  ['whose list hides behind letters of another', mp4(box('moov', `\0\0el${frames(many).slice(4)}`))],
+  [
+    'whose box has a length that only some browsers believe',
+    mp4(`\0\0\0\x01moov${number(8 - 2, 0)}\0\x08${frames(many)}`),
+  ],
+  ['that tells more of its frames than there can be', mp4(box('moov', table('stss', many)))],
+  ['that asks for more keys than there can be', mp4(box('moov', table('pssh', 0, 0, 0, 0, many)))],
+  ['that says it is a song', `OggSmoov${frames(many)}`],
+  ['of a sound with an endless note', wave('LIST\0\0\0\x70INFO')],
+  ['of nothing but tracks', webm('\xae\x80'.repeat(1001))],
 ])('a film %s is a file', async (_, content) => {
   const { file_name, file_mime } = await send(content)
   expect([file_name, file_mime]).toEqual(['kép.bin', 'application/octet-stream'])
 })
 
-test('a long film is a film, whatever its frames look like', async () => {
-  const content = mp4(box('moov', table('elst', 2), frames(2_000_000)), box('mdat', frames(many)))
-  expect(await send(content)).toMatchObject({ file_mime: 'video/mp4' })
-})
+test.each([
+  ['a sound with notes', wave('LIST\x04\0\0\0INFObext\x01\0\0\0.\0'), 'audio/wav'],
+  ['a sound that was cut off', 'RIFF....WAVEfmt \x02\0\0\0..data\0\0\0\0sound', 'audio/wav'],
+  ['a film in several languages', webm('\xae\x81.'.repeat(20)), 'video/webm'],
+  [
+    'a long film, whatever its frames look like,',
+    mp4(box('moov', table('elst', 2), frames(2_000_000)), box('mdat', frames(many))),
+    'video/mp4',
+  ],
+])('%s is what it is', async (_, content, file_mime) => expect(await send(content)).toMatchObject({ file_mime }))
 
 test('no other way leads a picture that is dear to show to where pages show it by themselves', async () => {
   const photo = fileOf(jpeg(pass.repeat(51)))

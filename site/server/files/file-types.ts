@@ -5,7 +5,7 @@
 import { closeSync, openSync, readSync } from 'node:fs'
 import type { Upload } from '../ground/subject.ts'
 import { isDear } from './dear-pictures.ts'
-import { hasEndlessFrames } from './film-frames.ts'
+import { isEndless } from './endless-films.ts'
 
 export interface FileType {
   extension: string
@@ -105,15 +105,12 @@ export function honestName(name: string, { extension, mime }: FileType): string 
 
 const endingOf = (name: string): string => /\.([a-z0-9]{1,12})$/i.exec(name)?.[1]?.toLowerCase() ?? ''
 
-/** Films and sounds that are boxes in boxes. */
-const boxed = ['mp4', 'mov', '3gp', 'm4a']
-
 /** Null for what members may not send. */
 export function fileTypeOf(file: Pick<Upload, 'path' | 'name' | 'mime'>, isVoice = false): FileType | null {
   const head = headOf(file.path)
   const found = typeByBytes(head)
   if (found && /^(video|audio)\//.test(found.mime)) {
-    if (boxed.includes(found.extension) && hasEndlessFrames(file.path)) return endlessFilm
+    if (isEndless(file.path)) return endlessFilm
     return isVoice || file.mime.startsWith('audio/') ? asSound(found) : asFilm(found, file.mime)
   }
   if (found?.mime.startsWith('image/') && isDear(found.extension, file.path)) {
