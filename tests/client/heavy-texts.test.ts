@@ -71,6 +71,13 @@ test('thousands of lines take a few screens, and are all there for whoever copie
   expect(addMsg(message(2, { body: list })).querySelector('.kvdPelorixText')!.textContent).toBe(list)
 })
 
+test('of hundreds of links the first ones lead somewhere, and all can be read', () => {
+  const body = Array.from({ length: 800 }, (_, at) => `http://a${at}`).join(' ')
+  const text = addMsg(message(1, { body })).querySelector('.kvdPelorixText')!
+  expect(text.querySelectorAll('a')).toHaveLength(150)
+  expect(text.textContent).toMatch(/^a0 a1 .* a149 http:\/\/a150 .* http:\/\/a799$/)
+})
+
 test('what only looks heavy keeps its look, and nothing reaches out of its bubble', () => {
   const textOf = (body: string) => addMsg(message(1, { body })).querySelector<HTMLElement>('.kvdPelorixText')!
   const placeOf = (text: HTMLElement, from: number, to: number) => {

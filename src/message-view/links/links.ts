@@ -48,6 +48,12 @@ export function firstLinkFromText(text: string | undefined): string {
   return found ? kvdNormalizeWatchUrl(found[0]) : ''
 }
 
+/**
+ * Nobody writes so many in the message box. Hundreds in each of some messages held a conversation for seconds: those that
+ * follow are mere text.
+ */
+const mostLinks = 150
+
 /** The text with its links to follow. */
 export function linkifyText(text: string | undefined): Markup {
   const body = text ?? ''
@@ -57,6 +63,7 @@ export function linkifyText(text: string | undefined): Markup {
     const link = withoutSentenceSigns(found)
     pieces.push(body.slice(at, index), inlineLink(kvdNormalizeWatchUrl(link)))
     at = index + link.length
+    if (pieces.length === 2 * mostLinks) break
   }
   return bearable([...pieces, body.slice(at)])
 }
