@@ -20,6 +20,8 @@ interface MessagePage {
 
 /** A complete page never holds more. */
 const mostMessages = 400
+/** Nor so many when they are longer than those of the message box: browsers lay out four million letters for seconds. */
+const [mostLetters, mostLongMessages] = [500_000, 50]
 const usualPage = 56
 /** With the first unread message, so that an opening shows what came before it. */
 const messagesAboveUnread = 8
@@ -74,7 +76,7 @@ function addedSince(db: Database, place: Place, fields: Fields): Content | null 
   // Messages that the client got by other ways may have a hole before them.
   const above = Math.min(after, int(fields, 'content_base_id'))
   const rows = rowsBetween(db, place, { above, limit: mostMessages + 1 })
-  return rows.length > mostMessages ? null : { rows, mode: 'delta' }
+  return rows.length > mostOf(rows) ? null : { rows, mode: 'delta' }
 }
 
 /** From the lowest message that the client shows, or that it needs, to the newest. */
@@ -85,11 +87,17 @@ function wholePage(db: Database, place: Place, fields: Fields, firstUnread: numb
   const lowestShown = floor || lowestOfNewest(db, place, { limit: limitOf(fields) })
   const lowest = lowestUnread ? Math.min(lowestShown, lowestUnread) : lowestShown
   const rows = rowsBetween(db, place, { above: lowest - 1, limit: mostMessages + 1 })
-  if (rows.length <= mostMessages) return { mode, rows, floor: floor && lowest }
+  const limit = mostOf(rows)
+  if (rows.length <= limit) return { mode, rows, floor: floor && lowest }
 
-  const newest = newestRows(db, place, { limit: mostMessages })
+  const newest = newestRows(db, place, { limit })
   const holdsUnread = !firstUnread || newest[0]!.id <= firstUnread
-  return { mode, rows: holdsUnread ? newest : rowsBetween(db, place, { above: lowestUnread - 1, limit: mostMessages }) }
+  return { mode, rows: holdsUnread ? newest : rowsBetween(db, place, { above: lowestUnread - 1, limit }) }
+}
+
+function mostOf(rows: Row[]): number {
+  const letters = rows.reduce((sum, { body }) => sum + body.length, 0)
+  return letters > mostLetters ? mostLongMessages : mostMessages
 }
 
 interface Range {
