@@ -89,13 +89,13 @@ test('of a long last message the list brings what a row shows', async () => {
 })
 
 test('a conversation full of texts beyond the length of the message box opens with its newest', async () => {
-  const { conversation_id } = await anna.api('create_private', { target: 'Réka' })
+  const { conversation_id } = await bence.api('create_private', { target: 'Réka' })
   const ask = { conversation_id, content_sync: 1, limit: 60 }
-  const say = async (body: string) => (await anna.api('send', { conversation_id, body })).message.id
-  for (let time = 0; time < 60; time++) await say('ő'.repeat(1200))
+  const say = async ({ api }: SignedIn, body: string) => (await api('send', { conversation_id, body })).message.id
+  for (let time = 0; time < 60; time++) await say(bence, 'ő'.repeat(1200))
   expect((await reka.api('messages', ask)).messages).toHaveLength(60)
   let newest
-  for (let time = 0; time < 60; time++) newest = await say('ő'.repeat(10_000))
+  for (let time = 0; time < 60; time++) newest = await say(time % 2 ? bence : reka, 'ő'.repeat(10_000))
   const { messages, has_more_before } = await reka.api('messages', ask)
   expect([messages.length, messages.at(-1).id, has_more_before]).toEqual([50, newest, 1])
 })

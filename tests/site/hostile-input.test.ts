@@ -18,7 +18,7 @@ import type { PushKeys } from '../../site/server/push/push-keys.ts'
 import { testPush } from '../../site/server/subjects/push.ts'
 import { sendText } from '../../site/server/web/send-text.ts'
 import { turnOfMember } from '../../site/server/web/turns-of-member.ts'
-import { anna, bence, shareSite, site, startSite, until, type Answer, type SignedIn } from './server.ts'
+import { anna, bence, reka, shareSite, site, startSite, until, type Answer, type SignedIn } from './server.ts'
 
 /**
  * Runs in the server's process: tells how much processor time it has used, the most memory that it ever had, and how many
@@ -215,12 +215,18 @@ async function editWithoutEnd(): Promise<number> {
   return goOn((time) => anna.api('edit_message', { message_id: message.id, body: `${time}` }))
 }
 
+async function writeWithoutEnd(): Promise<number> {
+  const { conversation } = await reka.api('create_self')
+  return goOn(() => reka.api('send', { conversation_id: conversation.id, body: 'x'.repeat(10_000) }))
+}
+
 const limited: [what: string, most: number, ask: () => Promise<number>][] = [
   ['links in a list', 1000, sendLinks],
   ['answers to pings', 200, () => speak(bence, { type: 'ping' }, 1000)],
   ['stories of a member', 50, tellStories],
   ['pushes that a member tries in a minute', 10, () => goOn(() => anna.api('push_test'))],
   ['edits of a member in ten seconds', 30, editWithoutEnd],
+  ['overlong messages of a member in ten seconds', 50, writeWithoutEnd],
   ['browsers that a member adds in a day', 100, addBrowsers],
   [
     'groups that a member makes in a day',

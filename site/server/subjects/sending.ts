@@ -16,6 +16,7 @@ import { storeMessage, type MessageDraft } from '../conversations/store-message.
 import { fileTypeOf, honestName } from '../files/file-types.ts'
 import { keepStill } from '../files/member-files.ts'
 import { pictureRatio } from '../files/picture-size.ts'
+import { atMost } from '../ground/at-most.ts'
 import type { Row } from '../ground/database.ts'
 import { has, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -32,6 +33,9 @@ export const sending: Subject = {
   },
 }
 
+/** In letters: every page that shows the conversation lays them out. Clients send again what comes too soon. */
+const mayWrite = atMost(500_000, 10_000)
+
 function send(site: Site, { caller, fields, files }: Request): Answer {
   const clientNonce = nonceOf(fields)
   const repeated = clientNonce && answerToRepeat(site, caller, clientNonce)
@@ -43,6 +47,7 @@ function send(site: Site, { caller, fields, files }: Request): Answer {
 
   const body = messageBody(fields.body)
   requireGift(site, caller, body)
+  if (body && !mayWrite(caller.id, body.length)) throw new Refusal('db_busy')
   const still = files.find(({ field }) => field === 'still')
   const upload = files.find((sent) => sent !== still)
   const isSticker = has(fields, 'sticker_id')
