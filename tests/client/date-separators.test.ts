@@ -9,6 +9,7 @@ import {
 } from '../../src/message-view/times/date-separators.ts'
 import { kvdQxDateSeparatorLabelV1, postTime } from '../../src/message-view/times/date-words.ts'
 import { refreshPostTimes } from '../../src/message-view/times/post-times.ts'
+import '../../src/message-view/log/footer.css'
 import { message, sampleState, startPage } from './fixtures.ts'
 
 const seconds = (...[year, month, day, hour, minute]: number[]) =>
@@ -95,6 +96,25 @@ test('what the member reads stays where it is', () => {
   page.log.scrollTop = page.log.scrollHeight
   sync()
   expect(page.log.scrollHeight - page.log.clientHeight - page.log.scrollTop).toBeLessThan(2)
+})
+
+test.each([
+  ['by a pass', sync],
+  ['by itself', async () => {}],
+])('it also stays when a message above is deleted and the one before it shows its state, %s', async (_, change) => {
+  Object.assign(page.log.style, { height: '300px', overflow: 'auto', display: 'block', overflowAnchor: 'none' })
+  const own = (id: number, fields = {}) =>
+    message(id, { sender: chat.state!.me, created_at: today, seen: [{ name: 'Bence', at: today }], ...fields })
+  const rows = addMessages([own(1), own(2), ...Array.from({ length: 30 }, (_, at) => message(at + 3))])
+  sync()
+  expect(rows[0]!.hasAttribute('data-status-repeated')).toBe(true)
+  page.log.scrollTop = rows[20]!.offsetTop - page.log.offsetTop
+  addMsg(own(2, { deleted_at: today, body: '' }))
+  const before = rows[20]!.getBoundingClientRect().top
+  const height = rows[0]!.offsetHeight
+  await change()
+  expect(rows[0]!.offsetHeight).toBeGreaterThan(height)
+  expect(Math.abs(rows[20]!.getBoundingClientRect().top - before)).toBeLessThan(1)
 })
 
 test('unread messages of one sender form a run, which a caption ends', () => {

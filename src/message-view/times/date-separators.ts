@@ -55,8 +55,8 @@ function kvdQxScheduleDateSeparatorsV1(): void {
 }
 
 /**
- * One pass. With `keepPlace`, what the member reads stays where it is when captions come or go. False when the root
- * is not the log, or when the pass waits for the end of a scroll.
+ * One pass. With `keepPlace`, what the member reads stays where it is when captions come or go, or lines under messages
+ * of other runs. False when the root is not the log, or when the pass waits for the end of a scroll.
  */
 export function kvdQxSyncDateSeparatorsV1(root: Element | null, keepPlace = true): boolean {
   const { log } = page
@@ -72,11 +72,8 @@ export function kvdQxSyncDateSeparatorsV1(root: Element | null, keepPlace = true
   retry = 0
 
   const rows = countedRows()
-  let restorePlace: (() => void) | undefined
-  const beforeMoving = () => {
-    if (keepPlace) restorePlace ??= holdLog()
-  }
-  placeSeparators(log, rows, beforeMoving)
+  const restorePlace = keepPlace ? holdLog() : undefined
+  placeSeparators(log, rows)
   joinRuns(rows)
   restorePlace?.()
   // What has changed until now would bring the same pass once more.
@@ -98,20 +95,15 @@ const countedRows = (): MessageRow[] =>
 const isSeparator = (element: Element | null): element is HTMLElement =>
   element?.classList.contains('kvdQxDateSeparatorV1') === true
 
-function placeSeparators(log: HTMLElement, rows: MessageRow[], beforeMoving: () => void): void {
+function placeSeparators(log: HTMLElement, rows: MessageRow[]): void {
   const unused = new Set([...log.children].filter(isSeparator))
   for (const [row, seconds] of rowsThatBegin(rows)) {
     const separator = separatorFor(row, unused)
     unused.delete(separator)
     write(separator, row, seconds)
-    if (row.previousElementSibling === separator) continue
-    beforeMoving()
-    log.insertBefore(separator, row)
+    if (row.previousElementSibling !== separator) log.insertBefore(separator, row)
   }
-  for (const separator of unused) {
-    beforeMoving()
-    separator.remove()
-  }
+  for (const separator of unused) separator.remove()
 }
 
 /** The rows with which a day begins, or that come after a pause, with their times. */
