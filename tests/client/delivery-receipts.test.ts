@@ -4,6 +4,7 @@ import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
 import { api } from '../../src/core/wire/transport.ts'
+import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import { messageRows } from '../../src/message-view/rows/row-lookup.ts'
@@ -146,7 +147,13 @@ test('a badge that the next one makes needless goes with the next message, when 
   await vi.waitFor(() => expect(second!.dataset.status).toBe('read'))
   kvdChatGroupIncomingMessages(messageRows())
   expect(first!.hasAttribute('data-status-repeated')).toBe(false)
+  // Who reads further up sees no row move with it.
+  logScroll.isHeld = true
   addMsg(own(43, { seen }))
+  kvdChatGroupIncomingMessages(messageRows())
+  expect(first!.hasAttribute('data-status-repeated')).toBe(false)
+  logScroll.isHeld = false
+  addMsg(own(44, { seen }))
   kvdChatGroupIncomingMessages(messageRows())
   expect(first!.hasAttribute('data-status-repeated')).toBe(true)
 })

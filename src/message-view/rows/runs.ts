@@ -5,7 +5,7 @@
  */
 import { followers } from '../../core/followers.ts'
 import { same } from '../../core/names.ts'
-import { holdLog } from '../log/steady-log.ts'
+import { holdLog, memberHoldsLog } from '../log/steady-log.ts'
 import { markLastReads } from '../status/last-reads.ts'
 import type { MessageRow } from './row-lookup.ts'
 
@@ -23,10 +23,11 @@ let newest: MessageRow | undefined
 
 /**
  * Marks the runs among the rows, given in their order. A separator between two rows ends a run. What a later message
- * makes needless under an earlier one goes with the next message that comes, since the rows then move anyway.
+ * makes needless under an earlier one goes with the next message that comes, since the rows then move anyway: not for
+ * whoever reads further up.
  */
 export function kvdChatGroupIncomingMessages(rows: readonly MessageRow[]): void {
-  const moves = rows.at(-1) !== newest
+  const moves = rows.at(-1) !== newest && !memberHoldsLog()
   newest = rows.at(-1)
   markRuns(rows, 'run', ofOneSender)
   markRuns(
