@@ -1,4 +1,5 @@
 /** What the entries of the message menu do: those beside the message, and the further ones behind "Továbbiak". */
+import { closeEditModal } from '../composer/box/edit-mode.ts'
 import { setReply } from '../composer/box/reply-bar.ts'
 import { chat } from '../core/chat.ts'
 import { isWebNotifyConversation, runsSite } from '../core/model/conversations.ts'
@@ -44,6 +45,8 @@ function followEntries(sheet: HTMLElement | null, name: string, entries: Entries
 function kvdQxReplyFromOverlay(): void {
   const message = messageOverlay.overlayMsg!
   closeOverlay()
+  // The answer would be written into the edited message.
+  closeEditModal()
   setReply(message)
 }
 

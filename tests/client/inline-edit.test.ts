@@ -45,10 +45,12 @@ function show(fields: Partial<Message>): MessageRow {
   return addMsg(shown)
 }
 
-function edit(row: MessageRow): void {
+function choose(entry: 'edit' | 'reply', row: MessageRow): void {
   openOverlay(row, currentMsgFromRow(row))
-  overlayPart('actionSheet')!.querySelector<HTMLElement>('[data-overlay-action="edit"]')!.click()
+  overlayPart('actionSheet')!.querySelector<HTMLElement>(`[data-overlay-action="${entry}"]`)!.click()
 }
+
+const edit = (row: MessageRow): void => choose('edit', row)
 
 async function write(text: string): Promise<void> {
   await userEvent.clear(box())
@@ -77,6 +79,13 @@ test('a new text is saved and shown without its old preview; words and answer in
   const bar = [$('kvdPelorixReplyDraftLabel')!.textContent, $('kvdPelorixReplyDraftMeta')!.textContent]
   expect([chat.replyTo, ...bar]).toEqual([4, 'Válasz neki: Anna', 'x'.repeat(150)])
   expect(localStorage.getItem(qxDraftKey(1))).toBe('Félig kész')
+})
+
+test('who answers a message during an edit writes the answer, not into the edited one', async () => {
+  const others = addMsg(message(6, { sender: 'Bence', body: 'Mikor?' }))
+  edit(show({ body: 'Elírás' }))
+  choose('reply', others)
+  expect([chat.kvdPelorixEditTarget, box().value, chat.replyTo]).toEqual([null, '', 6])
 })
 
 test('an empty text is asked for, an unchanged one ends the edit, and neither is sent', async () => {
