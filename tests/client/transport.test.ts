@@ -59,6 +59,15 @@ test('every outcome is an answer', async () => {
   expect(await apiForm('send', new FormData())).toEqual({ ok: false, err: 'server_upload_limit' })
 })
 
+test('a file that is gone is not sent: some browsers would never come to an end with it', async () => {
+  const file = new File(['kép'], 'kép.jpg')
+  file.stream = () => new ReadableStream({ start: (content) => content.error(new Error('gone')) })
+  const form = new FormData()
+  form.set('file', file)
+  expect(await apiForm('send', form)).toEqual({ ok: false, err: 'file_unread' })
+  expect(site.requests).toEqual([])
+})
+
 test('aborting the reads leaves writes alone', async () => {
   let finish = (_answer: Record<string, unknown>): void => {}
   const slow = new Promise<Record<string, unknown>>((resolve) => (finish = resolve))
@@ -76,11 +85,14 @@ test('aborting the reads leaves writes alone', async () => {
 test('an upload gets the time that its size needs', async () => {
   vi.useFakeTimers()
   site.answer('send', () => new Promise(() => {}))
+  // The file is read first, which takes real time.
+  const begins = (uploads: number) => vi.waitFor(() => expect(site.asked('send')).toHaveLength(uploads))
   const form = new FormData()
   form.append('conversation_id', '9')
   form.append('file', new Blob([new Uint8Array(1_048_576)]), 'kép.jpg')
   let answer: unknown
   void apiForm('send', form).then((result) => (answer = result))
+  await begins(1)
   await vi.advanceTimersByTimeAsync(89_000)
   expect(answer).toBeUndefined()
   await vi.advanceTimersByTimeAsync(1000)
@@ -100,6 +112,7 @@ test('an upload gets the time that its size needs', async () => {
   // A slow line that always got too little time would begin anew for ever.
   let second: unknown
   void apiForm('send', form).then((result) => (second = result))
+  await begins(2)
   await vi.advanceTimersByTimeAsync(200_000)
   expect(second).toBeUndefined()
   await vi.advanceTimersByTimeAsync(10_000)
@@ -108,6 +121,7 @@ test('an upload gets the time that its size needs', async () => {
   site.answer('send', new Response(new ReadableStream()))
   let third: unknown
   void apiForm('send', form).then((result) => (third = result))
+  await begins(3)
   await vi.advanceTimersByTimeAsync(20_000)
   expect(third, 'an answer that stops in its middle').toMatchObject({ err: 'upload_timeout' })
 })

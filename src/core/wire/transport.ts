@@ -95,6 +95,9 @@ export function apiForm<Fields = unknown>(action: string, form: FormData): Promi
 export async function apiForm(action: string, form: FormData): Promise<ApiResult> {
   const conversation = form.get('conversation_id')
   if (kvdQxPrivateRequestPending({ conversation_id: conversation })) return failed('friendship_unverified')
+  // Chromium says of a file that is gone what it says of a lost network, and Firefox sends it for ever.
+  const files = [...form.values()].filter((value) => value instanceof File)
+  for (const file of files) if (!(await isReadable(file))) return failed(fileUnread)
   for (const [field, value] of senderTexts()) if (!form.has(field)) form.append(field, value)
   const size = sizeOf(form.get('file')) || sizeOf(form.get('avatar'))
   const abort = new AbortController()
@@ -111,9 +114,6 @@ export async function apiForm(action: string, form: FormData): Promise<ApiResult
       uploadsAreSlow = true
       return failed('upload_timeout', 'A feltöltés túl sokáig nem válaszolt, megszakítottam.')
     }
-    // The browser says the same of a lost network.
-    const files = [...form.values()].filter((value) => value instanceof File)
-    for (const file of files) if (!(await isReadable(file))) return failed(fileUnread)
     kvdQxNetMark(false)
     return failed('fetch_failed', messageOf(failure))
   } finally {
