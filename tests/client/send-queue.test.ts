@@ -114,6 +114,27 @@ describe('a queued text', () => {
     await vi.waitFor(() => expect(sentTexts()).toEqual(['máshova', 'a', 'b']))
   })
 
+  test('keeps its place when the site takes none for minutes, and then holds up nobody for ever', async () => {
+    site.answer('send', { ok: false, err: 'db_busy' })
+    for (const text of ['a', 'b', 'c']) await send(text)
+    const later = () => {
+      vi.setSystemTime(Date.now() + 2000)
+      kvdQxScheduleOfflineFlush(0)
+    }
+    await vi.waitFor(() => {
+      later()
+      expect(sentTexts()).toContain('b')
+    })
+    site.requests = []
+    site.answer('send', stores)
+    await vi.waitFor(() => {
+      later()
+      expect(waiting()).toEqual([])
+    })
+    vi.useRealTimers()
+    expect(sentTexts()).toEqual(['a', 'b', 'c'])
+  })
+
   test('waits for its writer when another member has signed in, and the page learns of it', async () => {
     publish('__kvdPhotoOutboxScope', 'anna-1')
     site.answer('send', { ok: false, err: 'photo_account_changed' })

@@ -195,13 +195,20 @@ export function textsAhead(): (conversation: number, written: number) => boolean
     texts.some((text) => text.conversation_id === conversation && text.created_at < written)
 }
 
-/** The oldest item that may go now. */
+/**
+ * The oldest item that may go now. Before it goes what is stuck of the texts that were written earlier there: it may have
+ * been the site that took none.
+ */
 function nextDue(
   queue: readonly OfflineQueueItem[],
   tried: ReadonlySet<string> = new Set(),
 ): OfflineQueueItem | undefined {
-  const isFree = (nonce: string) => !tried.has(nonce) && !goingUp.has(nonce)
-  return inOrder(queue).find((item, _, all) => isFree(nonceOf(item)) && !retryIn(item) && !isHeldBack(item, all))
+  const free = inOrder(queue).filter((item) => !tried.has(nonceOf(item)) && !goingUp.has(nonceOf(item)))
+  const due = free.find((item) => !retryIn(item) && !isHeldBack(item, inOrder(queue)))
+  return free.find(
+    (item) =>
+      item === due || (item.kind === 'text' && item.conversation_id === due?.conversation_id && isStuck(nonceOf(item))),
+  )
 }
 
 /** Acts on an answer. Answers whether the pass may go on: not against a network that fails. */
