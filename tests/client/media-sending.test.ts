@@ -12,11 +12,15 @@ import { kvdQxShowPickedTray } from '../../src/composer/media/media-pickers.ts'
 import { kvdQxSendPickedMediaNow, kvdQxWaitForFreeSendSlot, mediaSend } from '../../src/composer/media/media-send.ts'
 import { installMedia } from '../../src/composer/media/media-start.ts'
 import { stopPhotoOutbox, wakePhotoOutbox } from '../../src/composer/media/photo-outbox.ts'
-import { kvdQxOfflineMediaGet } from '../../src/composer/sending/media-files.ts'
+import { kvdQxOfflineMediaGet, kvdQxOfflineMediaPut } from '../../src/composer/sending/media-files.ts'
 import { kvdQxScheduleOfflineFlush } from '../../src/composer/sending/queue-flush.ts'
 import { installSendQueue } from '../../src/composer/sending/queue-wakeups.ts'
 import { kvdQxRenderOfflineQueueForConversation } from '../../src/composer/sending/queued-rows.ts'
-import { KVD_QXCHAT_OFFLINE_QUEUE_KEY, kvdQxOfflineQueueLoad } from '../../src/composer/sending/send-queue.ts'
+import {
+  KVD_QXCHAT_OFFLINE_QUEUE_KEY,
+  kvdQxOfflineQueueLoad,
+  storeQueueItem,
+} from '../../src/composer/sending/send-queue.ts'
 import type { VoiceFile } from '../../src/composer/sending/send-request.ts'
 import { sendMsg } from '../../src/composer/sending/send-text.ts'
 import { chat } from '../../src/core/chat.ts'
@@ -619,4 +623,19 @@ test('a film that no device can bear is passed on without a look at it', async (
   const move = vi.spyOn(HTMLMediaElement.prototype, 'currentTime', 'set')
   expect(await stillOf(film)).toBeNull()
   expect(move).not.toHaveBeenCalled()
+})
+
+test('a film whose still has ended the page goes up without one from the next page', async () => {
+  const clip = new File([await videoFile()], 'film.webm', { type: 'video/webm' })
+  let left = kvdQxOfflineQueueLoad()
+  vi.spyOn(HTMLMediaElement.prototype, 'currentTime', 'set').mockImplementation(function (this: HTMLMediaElement) {
+    left = kvdQxOfflineQueueLoad()
+    this.dispatchEvent(new Event('seeked'))
+  })
+  await kvdQxSendPickedMediaNow([clip])
+  await kvdQxOfflineMediaPut('left', clip)
+  storeQueueItem({ ...left[0], client_nonce: 'offline_left', temp_id: 'offline_left', file_key: 'left' })
+  kvdQxScheduleOfflineFlush(0)
+  await vi.waitFor(() => expect(site.asked('send')).toHaveLength(2))
+  expect(site.asked('send').map(({ body }) => body.still instanceof File)).toEqual([true, false])
 })

@@ -42,6 +42,8 @@ export interface OfflineQueueItem {
   file_mime?: string
   file_size?: number
   audio_duration?: number
+  /** 1 while a page makes the still of a film. */
+  draws_still?: number
   /** The file's address for previews, never stored. */
   local_url?: string
 }

@@ -9,7 +9,7 @@ import { stillOf } from '../media/film-still.ts'
 import { kvdQxMaybeCompressImageFile } from '../media/image-runtime.ts'
 import { isOnlyHere, kvdQxOfflineMediaGet } from './media-files.ts'
 import type { SendAnswer } from './send-answer.ts'
-import { nonceOf, type OfflineQueueItem } from './send-queue.ts'
+import { changeQueueItem, nonceOf, type OfflineQueueItem } from './send-queue.ts'
 
 /** A recorded voice carries its length in seconds. */
 export type VoiceFile = File & { _kvdVoiceDuration?: number }
@@ -45,7 +45,16 @@ async function sendFile(item: OfflineQueueItem, file: VoiceFile): Promise<SendAn
   form.set('client_nonce', nonceOf(item))
   if (seconds) form.set('audio_duration', String(Math.max(1, Math.round(seconds))))
   form.set('file', file, file.name || item.file_name || 'fájl')
-  const still = !seconds && (await stillOf(file))
+  const still = !seconds && (await stillFor(item, file))
   if (still) form.set('still', still, 'still.jpg')
   return apiForm('send', form)
+}
+
+/** A film can end the page that draws it. The next one sends it without a still, or would end in the same way. */
+async function stillFor(item: OfflineQueueItem, file: File): Promise<Blob | null> {
+  if (item.draws_still) return null
+  changeQueueItem(nonceOf(item), { draws_still: 1 })
+  const still = await stillOf(file)
+  changeQueueItem(nonceOf(item), { draws_still: 0 })
+  return still
 }
