@@ -525,6 +525,25 @@ describe('photos', () => {
     expect(queued()).toHaveLength(1)
   })
 
+  test('do not wait for one that never gets through, and keep their order when none does', async () => {
+    site.answer('send', new Error('no network'))
+    await kvdQxSendPickedMediaNow([file('nagy.gif', 'image/gif')])
+    await kvdQxSendPickedMediaNow(photos, null, 2)
+    const arrived: string[] = []
+    const wake = setInterval(wakePhotoOutbox, 20)
+    await vi.waitFor(() => expect(new Set(sent()).size).toBeGreaterThan(1))
+    site.answer('send', (request) => {
+      const { name } = request.body.file as File
+      if (name === 'nagy.gif') return new Error('broken')
+      arrived.push(name)
+      return stores(request)
+    })
+    await vi.waitFor(() => expect(arrived).toEqual(['1.png', '2.png', '3.png']))
+    site.answer('send', stores)
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+    clearInterval(wake)
+  })
+
   test.each(['this page', 'another tab'])(
     'outlive their database when the browser throws it away and %s makes the next one',
     async (maker) => {

@@ -18,11 +18,16 @@ const longUnsentMs = 7 * 24 * 60 * 60 * 1000
 /** Photos that take longer to store are shown without. They say so only when the device refuses them. */
 const storeMs = 1000
 const waitMs = { first: 2000, longest: 60_000 }
+/** A photo that has failed more often holds back no others. */
+const troublesThatHoldBack = 2
 
 interface Job extends PhotoOutboxJob {
   /** The device has stored it. When another tab takes it out there, that one has sent it. */
   isKept: boolean
   isShown: boolean
+  troubles: number
+  /** Others have got through right after it had not: it goes last. */
+  isStuck: boolean
 }
 
 /** The account's name for what is stored, and the client; undefined while nobody may send. */
@@ -86,9 +91,9 @@ async function keepAndShow(added: readonly Job[]): Promise<void> {
   }
 }
 
-function add(photo: Omit<Job, 'preview' | 'storageUnavailable'>): Job {
+function add(photo: Omit<Job, 'preview' | 'storageUnavailable' | 'troubles' | 'isStuck'>): Job {
   const preview = isForeign(photo.file) ? '' : URL.createObjectURL(photo.file)
-  const job = { ...photo, preview, storageUnavailable: false }
+  const job = { ...photo, preview, storageUnavailable: false, troubles: 0, isStuck: false }
   jobs.set(job.id, job)
   if (job.isShown) client?.hooks.paint(job)
   return job
@@ -127,19 +132,21 @@ async function run(): Promise<void> {
   clearTimeout(timer)
   isRunning = true
   const sendAll = async () => {
-    while (await sendNext());
+    const failed = new Set<Job>()
+    while (await sendNext(failed));
   }
   // Only pages with https have locks.
   await guardAsync(() => (navigator.locks ? navigator.locks.request('kvd-photo-outbox', sendAll) : sendAll()))
   isRunning = false
 }
 
-/** Answers whether another photo may follow at once. */
-async function sendNext(): Promise<boolean> {
+/** Answers whether another photo may follow at once. `failed` are those that this pass leaves to the next one. */
+async function sendNext(failed: Set<Job>): Promise<boolean> {
   const hooks = client?.hooks
   const waiting = inOrder().filter((job) => !job.error && hooks?.owns(job))
   if (!hooks || !waiting.length || !hooks.canRun()) return false
-  const job = hooks.next(waiting)
+  const untried = waiting.filter((job) => !failed.has(job))
+  const job = hooks.next(untried.toSorted((one, other) => Number(one.isStuck) - Number(other.isStuck)))
   if (!job) return tryLater()
   if (job.isKept && (await guardAsync(() => isTakenOut(job.id), false))) {
     hooks.remove(job)
@@ -154,13 +161,15 @@ async function sendNext(): Promise<boolean> {
     // The message may have come before this answer, or gone before it.
     if (jobs.has(job.id)) hooks.confirm(job, answer.message!)
     drop(job)
+    for (const other of failed) other.isStuck = true
   } else if (answer?.duplicate_deleted) {
     hooks.remove(job)
     drop(job)
   } else if (!jobs.has(job.id)) {
     return true
   } else if (hooks.temporary(answer)) {
-    return tryLater()
+    failed.add(job)
+    return ++job.troubles > troublesThatHoldBack || tryLater()
   } else {
     job.error = hooks.error(answer)
     hooks.paint(job)
