@@ -22,7 +22,7 @@ import {
 import { sendMsg } from '../../src/composer/sending/send-text.ts'
 import { connect, type Ask } from '../../src/core/ask.ts'
 import { chat } from '../../src/core/chat.ts'
-import { noteSiteTime } from '../../src/core/clock.ts'
+import { noteSiteTime, wait } from '../../src/core/clock.ts'
 import { page, publish } from '../../src/core/page.ts'
 import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
@@ -245,7 +245,7 @@ describe('a queued text', () => {
     expect([waiting(), rows().length, chat.currentConv?.my_blocked_by_other]).toEqual([[], 0, 1])
   })
 
-  test('that the device has no room for goes out at once, or comes back', async () => {
+  test('that the device has no room for goes out at once and in order, or comes back', async () => {
     const setItem = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
       throw new DOMException('full', 'QuotaExceededError')
     })
@@ -253,9 +253,17 @@ describe('a queued text', () => {
     await send('a')
     expect(sentTexts()).toEqual(['a'])
     expect(rows().map((row) => Number(row.dataset.mid) > 0)).toEqual([true])
+    const arrived: unknown[] = []
+    site.answer('send', async (request) => {
+      if (request.body.body === 'b') await wait(50)
+      arrived.push(request.body.body)
+      return stores(request)
+    })
+    await Promise.all([send('b'), send('c')])
+    expect(arrived).toEqual(['b', 'c'])
     site.answer('send', new Error('no network'))
-    await send('b')
-    expect([rows().length, composerInput()!.value]).toEqual([1, 'b'])
+    await send('d')
+    expect([rows().length, composerInput()!.value]).toEqual([3, 'd'])
     expect(dialog()).toContain('Nem ment el: ')
     setItem.mockRestore()
     vi.restoreAllMocks()

@@ -6,6 +6,7 @@
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { guard } from '../../core/guard.ts'
+import { inOrder } from '../../core/in-order.ts'
 import { loadAndShowNewest } from '../../core/wire/load-occasions.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537 } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
@@ -95,12 +96,14 @@ function cannotSend(): boolean {
   return true
 }
 
+const afterLastOne = inOrder()
+
 /** The device has no room for the text: only the server can keep it. */
 async function sendDirectly(item: OfflineQueueItem, cue: SoundIntent): Promise<void> {
   guard(() => addMsg({ ...kvdQxOfflineMsgFromQueue(item), _offline_pending: 0 }))
   kvdQxClearManualBottomHold()
   forceLogBottom(true, true)
-  const answer = await sendTextItem(item)
+  const answer = await afterLastOne(() => sendTextItem(item))
   const verdict = verdictOf(answer)
   if (verdict === 'sent') {
     kvdQxChatSoundsV1.sent(cue)
