@@ -10,7 +10,7 @@ import { closeEditModal } from './composer/box/edit-mode.ts'
 import { ensureComposerOrderV188 } from './composer/box/foot-order.ts'
 import { clearReply } from './composer/box/reply-bar.ts'
 import { updateMobileSendIcon } from './composer/box/send-button.ts'
-import { wakePhotoOutbox } from './composer/media/photo-outbox.ts'
+import { takeOverPhotos } from './composer/media/photo-outbox.ts'
 import { wakeSendQueue } from './composer/sending/queue-wakeups.ts'
 import { kvdQxChatSoundsV1 } from './composer/sound/sound-cues.ts'
 import { kvdQxSyncVoiceHeadNetworkStateV545 } from './conversation/calls/call-buttons.ts'
@@ -125,7 +125,7 @@ export function connectRooms(): void {
     probeSoon,
     kvdQxMaybeOnlineRecoveryV357,
     wakeSendQueue,
-    wakePhotoOutbox,
+    takeOverPhotos,
     wakePhotos,
     wakeCallConsent,
     returnToPage,

@@ -11,7 +11,7 @@ import { kvdQxHandleRichMediaPasteOrDrop } from '../../src/composer/media/media-
 import { kvdQxShowPickedTray } from '../../src/composer/media/media-pickers.ts'
 import { kvdQxSendPickedMediaNow, kvdQxWaitForFreeSendSlot, mediaSend } from '../../src/composer/media/media-send.ts'
 import { installMedia } from '../../src/composer/media/media-start.ts'
-import { stopPhotoOutbox, wakePhotoOutbox } from '../../src/composer/media/photo-outbox.ts'
+import { stopPhotoOutbox, takeOverPhotos, wakePhotoOutbox } from '../../src/composer/media/photo-outbox.ts'
 import { kvdQxOfflineMediaGet, kvdQxOfflineMediaPut } from '../../src/composer/sending/media-files.ts'
 import { kvdQxScheduleOfflineFlush } from '../../src/composer/sending/queue-flush.ts'
 import { installSendQueue } from '../../src/composer/sending/queue-wakeups.ts'
@@ -566,6 +566,16 @@ describe('photos', () => {
       expect(new Set(sent())).toEqual(new Set(['1.png', '2.png', '3.png']))
     },
   )
+
+  test('that another tab has left behind go when the member returns to this one', async () => {
+    await kvdQxSendPickedMediaNow(photos.slice(0, 1))
+    await vi.waitFor(async () => expect([sent(), await storedPhotos()]).toEqual([['1.png'], []]))
+    const left = { id: 'media_batch_l_0', at: Date.now(), file: photos[1]!, scope: 'anna-1' }
+    await storePhoto({ ...left, cid: 1, sender: 'Anna', reply: 0, source: 'web', error: '' })
+    takeOverPhotos()
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+    expect(sent()).toEqual(['1.png', '2.png'])
+  })
 
   test('that another tab has sent, or dropped, are not sent again', async () => {
     const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)

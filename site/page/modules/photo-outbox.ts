@@ -53,11 +53,13 @@ function askBeforeLoss(leaving: Event): void {
 
 async function restore(): Promise<void> {
   isRestored = true
+  // What goes out while the device answers is no news.
+  const known = new Set(jobs.keys())
   const photos = await guardAsync(storedPhotos)
   // A device that is busy with its start may not answer: the next return of the page or the network asks again.
   if (!photos) isRestored = false
   for (const { scope, ...photo } of photos ?? []) {
-    if (scope !== client?.scope || jobs.has(photo.id)) continue
+    if (scope !== client?.scope || known.has(photo.id) || jobs.has(photo.id)) continue
     // The clock may have been wrong then, or be wrong now: the member decides.
     const error = photo.error || (Date.now() - photo.at > longUnsentMs ? 'régóta vár' : '')
     add({ ...photo, error, isKept: true, isShown: true })

@@ -49,6 +49,12 @@ export function installPhotoOutbox(): void {
 
 export const wakePhotoOutbox = (): void => kvdPhotoOutbox?.wake()
 
+/** The member is back: perhaps from another tab, which has left photos when it was closed. */
+export function takeOverPhotos(): void {
+  wakePhotoOutbox()
+  void guardAsync(() => kvdPhotoOutbox?.restore())
+}
+
 /** The outbox of the member whom the page was made for; none when another one is signed in, or the page has none. */
 function kvdPhotoQueue(): PhotoOutbox | undefined {
   const scope = accountMark().photo_outbox_scope
