@@ -245,22 +245,23 @@ describe('a queued text', () => {
     expect([waiting(), rows().length, chat.currentConv?.my_blocked_by_other]).toEqual([[], 0, 1])
   })
 
-  test('that the device has no room for goes out at once and in order, or comes back', async () => {
-    const setItem = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
-      throw new DOMException('full', 'QuotaExceededError')
-    })
-    vi.spyOn(console, 'warn').mockImplementation(() => {})
-    await send('a')
-    expect(sentTexts()).toEqual(['a'])
-    expect(rows().map((row) => Number(row.dataset.mid) > 0)).toEqual([true])
+  test('that the device has no room for goes out after those before it, or comes back', async () => {
     const arrived: unknown[] = []
     site.answer('send', async (request) => {
-      if (request.body.body === 'b') await wait(50)
+      await wait({ a: 100, b: 50 }[String(request.body.body)] ?? 0)
       arrived.push(request.body.body)
       return stores(request)
     })
+    await send('a')
+    const put = Storage.prototype.setItem
+    const setItem = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+      if (value.length > (this.getItem(key) ?? '').length) throw new DOMException('full', 'QuotaExceededError')
+      put.call(this, key, value)
+    })
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
     await Promise.all([send('b'), send('c')])
-    expect(arrived).toEqual(['b', 'c'])
+    expect(arrived).toEqual(['a', 'b', 'c'])
+    expect(rows().map((row) => Number(row.dataset.mid) > 0)).toEqual([true, true, true])
     site.answer('send', new Error('no network'))
     await send('d')
     expect([rows().length, composerInput()!.value]).toEqual([3, 'd'])

@@ -39,6 +39,7 @@ let timer = 0
 /** By the clock that nobody puts right. */
 let dueAt = 0
 let busy = false
+let pass: Promise<void> | undefined
 let askedAgain = false
 
 /** Starts a pass after the delay; one that is due earlier stays. */
@@ -73,11 +74,15 @@ async function flush(): Promise<void> {
   }
   busy = true
   askedAgain = false
-  await guardAsync(sendAllDue)
+  pass = guardAsync(sendAllDue)
+  await pass
   busy = false
   const left = ownQueue()
   if (left.length) kvdQxScheduleOfflineFlush(askedAgain ? 0 : Math.max(700, nearestWait(left)))
 }
+
+/** Settles when what the queue can send now has gone. */
+export const queueRests = (): Promise<void> => Promise.resolve(pass)
 
 async function sendAllDue(): Promise<void> {
   const tried = new Set<string>()

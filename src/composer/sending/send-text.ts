@@ -38,7 +38,7 @@ import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import type { SoundIntent } from '../sound/sounds.ts'
 import { textNonce } from './client-nonce.ts'
 import { takeOverSend } from './confirmed-sends.ts'
-import { flushNow, kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from './queue-flush.ts'
+import { flushNow, kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush, queueRests } from './queue-flush.ts'
 import { kvdQxOfflineMsgFromQueue } from './queued-messages.ts'
 import { kvdQxOfflinePaintBubble, kvdQxOfflineQueueAdd, kvdQxOfflineRemoveRenderedRowV772 } from './queued-rows.ts'
 import { verdictOf } from './send-answer.ts'
@@ -103,7 +103,7 @@ async function sendDirectly(item: OfflineQueueItem, cue: SoundIntent): Promise<v
   guard(() => addMsg({ ...kvdQxOfflineMsgFromQueue(item), _offline_pending: 0 }))
   kvdQxClearManualBottomHold()
   forceLogBottom(true, true)
-  const answer = await afterLastOne(() => sendTextItem(item))
+  const answer = await afterLastOne(() => queueRests().then(() => sendTextItem(item)))
   const verdict = verdictOf(answer)
   if (verdict === 'sent') {
     kvdQxChatSoundsV1.sent(cue)
