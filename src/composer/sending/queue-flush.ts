@@ -208,8 +208,9 @@ function nextDue(
   queue: readonly OfflineQueueItem[],
   tried: ReadonlySet<string> = new Set(),
 ): OfflineQueueItem | undefined {
-  const free = inOrder(queue).filter((item) => !tried.has(nonceOf(item)) && !goingUp.has(nonceOf(item)))
-  const due = free.find((item) => !retryIn(item) && !isHeldBack(item, inOrder(queue)))
+  const all = inOrder(queue)
+  const free = all.filter((item) => !tried.has(nonceOf(item)) && !goingUp.has(nonceOf(item)))
+  const due = free.find((item) => !retryIn(item) && !isHeldBack(item, all))
   return free.find(
     (item) =>
       item === due || (item.kind === 'text' && item.conversation_id === due?.conversation_id && isStuck(nonceOf(item))),
