@@ -25,7 +25,8 @@ import {
 } from '../../src/message-view/log/member-scroll.ts'
 import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../src/message-view/log/opening-scroll.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
-import { kvdQxRowByMid } from '../../src/message-view/rows/row-lookup.ts'
+import { kvdQxRowByMid, messageRows } from '../../src/message-view/rows/row-lookup.ts'
+import { kvdChatGroupIncomingMessages } from '../../src/message-view/rows/runs.ts'
 import { refreshSeenStatusFast } from '../../src/message-view/status/newest-statuses.ts'
 import { message, openFirstConversation, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
@@ -396,6 +397,23 @@ test('who has followed new messages is not taken back to the first unread one', 
   await frames()
   expect(middleOf(96)).toBeLessThan(200)
   expect(gap()).toBe(0)
+})
+
+test('who reads from the first unread message on sees no row lose its room for a face', async () => {
+  const arriveFromElsewhere = async (id: number) => {
+    arrive({ id, sender: 'Anna' })
+    kvdChatGroupIncomingMessages(messageRows())
+    await frames()
+  }
+  await arriveFromElsewhere(101)
+  const hasRoom = () => kvdQxRowByMid(101)!.hasAttribute('data-face-room')
+  scrollToLastSeenOrBottom('first_unread', 50)
+  await frames()
+  await arriveFromElsewhere(102)
+  expect(hasRoom()).toBe(true)
+  await stand(0)
+  await arriveFromElsewhere(103)
+  expect(hasRoom()).toBe(false)
 })
 
 test('a last unread picture is seen whole when it has loaded', async () => {

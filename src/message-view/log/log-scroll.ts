@@ -124,6 +124,15 @@ export const scrolledBackBy = (): number => (isAtLastRow() ? Math.max(0, stood.t
 const wasNearBottom = (px: number): boolean => stoodNearBottom(px) || kvdQxIsNearBottom(px)
 
 /**
+ * With the next row all others move: the member is at the end or is taken there, or has seen none of them yet. Asked while
+ * rows change, so it measures nothing.
+ */
+export const followsNews = (): boolean =>
+  !kvdQxNativeScrollingV733() &&
+  !logScroll.isHeld &&
+  (stood.conversation !== chat.current || stood.gap <= newRowPx || pending?.force === true)
+
+/**
  * For a log that has another size: its end stays in view when it was there. Answers whether it was. On a turned device
  * the browser has scrolled the log meanwhile, since its rows are shorter before it is lower itself.
  */

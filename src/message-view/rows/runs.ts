@@ -5,7 +5,8 @@
  */
 import { followers } from '../../core/followers.ts'
 import { same } from '../../core/names.ts'
-import { holdLog, memberHoldsLog } from '../log/steady-log.ts'
+import { followsNews } from '../log/log-scroll.ts'
+import { holdLog } from '../log/steady-log.ts'
 import { markLastReads } from '../status/last-reads.ts'
 import type { MessageRow } from './row-lookup.ts'
 
@@ -27,7 +28,7 @@ let newest: MessageRow | undefined
  * whoever reads further up.
  */
 export function kvdChatGroupIncomingMessages(rows: readonly MessageRow[]): void {
-  const moves = rows.at(-1) !== newest && !memberHoldsLog()
+  const moves = rows.at(-1) !== newest && followsNews()
   newest = rows.at(-1)
   markRuns(rows, 'run', ofOneSender)
   markRuns(
