@@ -382,6 +382,13 @@ test('the first unread message stays in the middle while pictures above it load'
   await frames()
   expect(middleOf(50)).toBe(200)
 
+  // The strip that tells of a lost network takes room above.
+  Object.assign(page.log.style, { top: '30px', height: '370px' })
+  await frames()
+  kvdQxRowByMid(22)!.classList.add('tall')
+  await frames()
+  expect(middleOf(50)).toBe(200)
+
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
   kvdQxRowByMid(21)!.classList.add('tall')
   await frames()

@@ -38,8 +38,10 @@ export function kvdQxCancelUnreadMediaAnchorV752(): void {
 
 function hold(row: HTMLElement, isWanted: () => boolean): void {
   const { log } = page
+  // A log that changes its size keeps what it shows at its lower edge: so far from there the middle was.
+  const below = log.clientHeight / 2
   const toMiddle = () => {
-    const above = Math.max(0, (log.clientHeight - row.offsetHeight) / 2)
+    const above = Math.max(0, log.clientHeight - below - row.offsetHeight / 2)
     scrollLogTo(log.scrollTop + row.getBoundingClientRect().top - log.getBoundingClientRect().top - above)
   }
   toMiddle()
