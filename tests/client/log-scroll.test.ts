@@ -279,6 +279,19 @@ test('a finger that scrolls up holds the log there, and asks for older history n
   await vi.waitFor(() => expect(follower.nearTop).toHaveBeenLastCalledWith(1))
 })
 
+test('a scroll bar is drawn from the press on it until the log rests', async () => {
+  const { right } = page.log.getBoundingClientRect()
+  for (const [clientX, isDrawn] of [
+    [right - 200, false],
+    [right, true],
+  ] as const) {
+    page.log.dispatchEvent(new PointerEvent('pointerdown', { clientX, clientY: 100, bubbles: true }))
+    expect(logScroll.isDrawn).toBe(isDrawn)
+    document.dispatchEvent(new PointerEvent('pointerup'))
+    await vi.waitFor(() => expect(logScroll.isDrawn).toBe(false))
+  }
+})
+
 test('a member may scroll with the keyboard too', async () => {
   await userEvent.click(kvdQxRowByMid(99)!)
   await userEvent.keyboard('{Home}')

@@ -368,6 +368,17 @@ describe('a long log', () => {
     await atEnd()
   })
 
+  test('adds no rows while its scroll bar is drawn: the last row would not stay the last', async () => {
+    const { length } = shown()
+    Object.assign(logScroll, { isByMember: true, isDrawn: true })
+    page.log.scrollTop = page.log.scrollHeight - page.log.clientHeight - 500
+    await wait(150)
+    expect(shown()).toHaveLength(length)
+    page.log.scrollTop = page.log.scrollHeight
+    Object.assign(logScroll, { isByMember: false, isDrawn: false })
+    await vi.waitFor(() => expect(shown()).toEqual(some(905, 1000).map(({ id }) => id)))
+  })
+
   test('stays where it is read when the server speaks of the newest alone, and makes up for it at its end', async () => {
     site.answer('messages', serveNewest(some(602, 1001), 'm:10:c:0'))
     const read = shown()

@@ -159,8 +159,8 @@ const isPlaying = (row: MessageRow): boolean =>
 async function continueLog(): Promise<void> {
   if (isFetching || !end || pxToEnd(end.last) > fetchPx) return
   isFetching = true
-  // A glide to the end comes by here: what counts is where it stops.
-  while (isGliding() && endsEarly()) await wait(glideMs)
+  // A glide to the end comes by here, and so does a drawn scroll bar: what counts is where it stops.
+  while ((isGliding() || logScroll.isDrawn) && endsEarly()) await wait(glideMs)
   const goesOn = endsEarly() && (await guardAsync(() => fetchRows(end!), false))
   isFetching = false
   if (goesOn && endsEarly()) void continueLog()

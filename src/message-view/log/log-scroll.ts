@@ -24,6 +24,8 @@ export const logScroll = {
   qxWantedScrollMode: 'bottom' as ScrollMode,
   /** The member's hand is on the log. */
   isByMember: false,
+  /** It draws the scroll bar. */
+  isDrawn: false,
   /** The member has scrolled away from the end and reads there. */
   isHeld: false,
   /** A menu hangs over one of the rows, which must not move away under it. */

@@ -59,6 +59,7 @@ let pressedAt = 0
 let movedAt = 0
 /** A finger or a pressed mouse is on the log: what scrolls then is the member's doing, also after a pause. */
 let isPressed = false
+let isOnBar = false
 let endTimer = 0
 let flushTimer = 0
 
@@ -101,9 +102,10 @@ export function holdLogUnderFinger(isDown: boolean): void {
   if (!isDown) makeUpForWaiting()
 }
 
-function press({ target, button }: PointerEvent): void {
+function press({ target, button, offsetX }: PointerEvent): void {
   if (button === 2) return
   isPressed = true
+  isOnBar = target === page.log && offsetX >= page.log.clientWidth
   if ((target as Element).closest(`button, a, ${textFields}`)) return
   begin()
   checkEndSoon()
@@ -146,6 +148,7 @@ function wheel({ deltaY }: WheelEvent): void {
 function begin(): void {
   if (!isChatView()) return
   pressedAt = Date.now()
+  logScroll.isDrawn = isPressed && isOnBar
   if (logScroll.isByMember) return
   logScroll.isByMember = true
   movedAt = 0
@@ -208,6 +211,7 @@ function letGo(): void {
   endTimer = 0
   movedAt = 0
   logScroll.isByMember = false
+  logScroll.isDrawn = false
   makeUpForWaiting()
 }
 
