@@ -50,6 +50,21 @@ test('a finger that stays opens the actions, and its release is no tap', () => {
   expect(reactMsg).toHaveBeenCalledWith(5, 'heart', 1)
 })
 
+test('the release presses nothing of the menu either, when the held words were drawn anew meanwhile', () => {
+  const pressed = vi.fn()
+  const entry = document.body.appendChild(document.createElement('button'))
+  entry.addEventListener('click', pressed)
+  const release = () => entry.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }))
+  pointer(bubbleOf(addMsg(message(5))), 'pointerdown')
+  addMsg(message(5, { body: 'Más szöveg', edited_at: now() }))
+  vi.advanceTimersByTime(520)
+  release()
+  expect([openOverlay, pressed].map(({ mock }) => mock.calls.length)).toEqual([1, 0])
+  pointer(entry, 'pointerdown')
+  release()
+  expect(pressed).toHaveBeenCalledOnce()
+})
+
 test('an album opens its actions from each of its pictures', () => {
   const picture = { body: '', file_url: '/kep.jpg', file_mime: 'image/jpeg' }
   const items = [message(5, picture), message(6, picture)]

@@ -7,6 +7,7 @@ import { chat } from '../../core/chat.ts'
 import { sinceMs } from '../../core/clock.ts'
 import { hasMouse } from '../../core/device/device-platform.ts'
 import { guardAsync } from '../../core/guard.ts'
+import { kvdChatHomeGuardHoldRelease } from '../../core/layers/held-release.ts'
 import { page } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
@@ -111,6 +112,8 @@ function beginPress(event: PointerEvent): void {
   kvdQxClearLongPressTimerV578()
   const timer = window.setTimeout(() => {
     kvdQxClearLongPressTimerV578()
+    // Once an edit has taken away the words that were touched, the release presses what has opened over them.
+    kvdChatHomeGuardHoldRelease((target) => !hit.row.contains(target))
     open()
   }, longPressMs)
   press = { x: event.clientX, y: event.clientY, timer }
