@@ -77,6 +77,7 @@ test('taking back leaves a marker, and then nothing; only the author can do it',
   expect(marker).toMatchObject({ body: '', reactions: {}, sender: 'Anna' })
   expect(marker?.deleted_at).toBeGreaterThan(0)
   expect((await seenBy(anna, answer))?.reply).toMatchObject({ id, body: '' })
+  expect(await anna.api('edit_message', { message_id: id, body: 'Mégis' })).toEqual({ ok: false, err: 'not_found' })
 
   for (const _ of ['once', 'and again']) expect(await remove(1)).toMatchObject({ ok: true })
   expect(await seenBy(bence, id)).toBeUndefined()

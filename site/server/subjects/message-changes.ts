@@ -42,9 +42,11 @@ function editMessage(site: Site, { caller, fields }: Request): Answer {
   const { message, place } = found
   if (message.sender_id !== caller.id || !hasStill(db, place, message.id)) throw new Refusal('forbidden')
   requireWriting(place)
+  // Taken back from another device while it was being edited on this one.
+  if (message.deleted_at) throw new Refusal('not_found')
   const body = messageBody(fields.body)
   // Photos that were sent together are shown as one: a text would have no place.
-  if (!body || message.deleted_at || hasOtherPhotos(db, message.client_nonce ?? '')) throw new Refusal('bad_request')
+  if (!body || hasOtherPhotos(db, message.client_nonce ?? '')) throw new Refusal('bad_request')
 
   const answer = { conversation_id: place.id, message_id: message.id }
   if (body === message.body) return answer
