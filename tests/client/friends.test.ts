@@ -1,5 +1,7 @@
 /** Asking for a friendship, answering and ending one: on the People page, in its dialog, and from a link. */
 import { beforeEach, expect, test, vi } from 'vitest'
+import '../../src/styles.css'
+import '../../src/later.css'
 import { chat } from '../../src/core/chat.ts'
 import { friendGate, kvdChatFriendStatus } from '../../src/core/model/friend-gate.ts'
 import { homeFolder } from '../../src/core/model/home-folder.ts'
@@ -123,6 +125,19 @@ test('the received requests are answered one after the other', async () => {
   await vi.waitFor(() => expect(texts('.kvdChatFriendDialogBody')).toEqual(['Nincs függőben lévő jelölés.']))
   find('.kvdChatFriendDialogClose').click()
   await vi.waitFor(() => expect(dialog()).toBeNull())
+})
+
+test('whoever tries a refused step again in the same place presses the same button', async () => {
+  show({ Bence: 'accepted' })
+  kvdChatFriendDialog('friend', { peer: 'Bence' })
+  for (const animation of dialog()!.getAnimations({ subtree: true })) animation.finish()
+  const button = find('dialog [data-friend-step="remove"]')
+  const { x, y, width, height } = button.getBoundingClientRect()
+  site.answer('friend_remove', { ok: false, err: 'server_error' })
+  button.click()
+  await vi.waitFor(() => expect(texts('.kvdChatFriendDialogStatus')).toEqual(['A művelet sikertelen. Próbáld újra.']))
+  expect(document.elementFromPoint(x + width / 2, y + height / 2)).toBe(button)
+  dialog()!.close()
 })
 
 test('a friendship is managed by a key or a held finger, never by a tap', async () => {
