@@ -1,5 +1,6 @@
 /** Members' pictures, kept so that the chat shows them without a network. A new picture has a new address. */
 import { guardAsync } from '../../src/core/guard.ts'
+import { isFileItself } from '../../src/core/wire/own-file.ts'
 import { home, worker, type RequestEvent } from './scope.ts'
 
 const cacheName = 'kvd-pelorix-avatars'
@@ -11,10 +12,10 @@ export const isAvatar = ({ origin, pathname }: URL): boolean =>
   origin === worker.location.origin && pathname.startsWith(`${home().pathname}pelorix_avatars/`)
 
 export async function answerAvatar(event: RequestEvent): Promise<Response> {
-  const kept = await guardAsync(() => caches.match(event.request, { cacheName, ignoreVary: true }))
+  const kept = await guardAsync(() => find(event.request))
   if (kept) return kept
   const answer = await fetch(event.request)
-  if (answer.status === 200) event.waitUntil(guardAsync(() => keep(event.request.url, answer.clone())))
+  if (isFileItself(answer)) event.waitUntil(guardAsync(() => keep(event.request.url, answer.clone())))
   return answer
 }
 
@@ -29,12 +30,18 @@ export async function keepAvatars(addresses: unknown): Promise<void> {
 }
 
 async function fetchAvatar(address: string): Promise<void> {
-  if (await caches.match(address, { cacheName, ignoreVary: true })) return
+  if (await find(address)) return
   await guardAsync(async () => {
     const answer = await fetch(address)
-    if (answer.status === 200) await keep(address, answer)
+    if (isFileItself(answer)) await keep(address, answer)
     else await answer.body?.cancel()
   })
+}
+
+/** Earlier releases have kept pages, too, that a guest network had sent in place of a picture. */
+async function find(request: Request | string): Promise<Response | undefined> {
+  const kept = await caches.match(request, { cacheName, ignoreVary: true })
+  return kept && isFileItself(kept) ? kept : undefined
 }
 
 async function keep(address: string, picture: Response): Promise<void> {

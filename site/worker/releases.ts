@@ -4,6 +4,7 @@
  * clears signed-in pages out of them, and with the app, which puts packaged files into them.
  */
 import { guardAsync } from '../../src/core/guard.ts'
+import { isFileItself } from '../../src/core/wire/own-file.ts'
 import { worker, type RequestEvent } from './scope.ts'
 
 const prefix = 'kvd-pelorix-cache-'
@@ -22,7 +23,7 @@ export async function answerClientFile(event: RequestEvent, cacheName: string): 
   const kept = await guardAsync(() => caches.match(request, { cacheName, ignoreVary: true }))
   if (kept) return kept
   const answer = await fetch(request)
-  if (answer.status === 200) {
+  if (isFileItself(answer)) {
     const copy = answer.clone()
     event.waitUntil(guardAsync(async () => (await caches.open(cacheName)).put(request, copy)))
   }
@@ -36,7 +37,7 @@ export async function keepFiles(addresses: readonly URL[], cacheName: string): P
     addresses.map(async ({ href }) => {
       if (await cache.match(href, { ignoreVary: true })) return
       const answer = await fetch(href)
-      if (answer.status !== 200) throw new Error(`${href} answered ${answer.status}`)
+      if (!isFileItself(answer)) throw new Error(`${href} answered ${answer.status}`)
       await cache.put(href, answer)
     }),
   )

@@ -94,6 +94,19 @@ test('typing is heard as long as it is reported, and ends when something else so
   clock.mockRestore()
 })
 
+test("a guest network's own page is no sound, neither now nor from what was kept of it", async () => {
+  const theirs = () => new Response('<h1>Üdvözöljük!</h1>', { headers: { 'Content-Type': 'text/html' } })
+  await (await caches.open('kvd-chat-sounds-v1')).put('/send.wav', theirs())
+  const own = window.fetch
+  window.fetch = async (address) => (await own(address), theirs())
+  await press()
+  window.fetch = own
+  await vi.waitFor(async () => {
+    sounds.sent(sounds.intent())
+    await vi.waitFor(() => expect(started).toHaveBeenCalled(), 200)
+  })
+})
+
 test("a gift's sound plays only at its moment", async () => {
   expect(sounds.prepareGift('/gift.wav')).toBeNull()
   await press()

@@ -122,6 +122,22 @@ test('what the site has of another release is never kept for the one that was as
   expect(await page.evaluate(() => caches.keys())).not.toContain(`kvd-pelorix-cache-${other}`)
 })
 
+test("a guest network's own page is kept for no file and no picture", async () => {
+  await openChat()
+  await until(chatPageStored)
+  const [release = ''] = /chat-web-\w+/.exec(await page.content()) ?? []
+  const addresses = [`/assets/login.css?v=${release}`, '/chat/pelorix_avatars/reka.jpg']
+  const answers = () =>
+    page.evaluate((all) => Promise.all(all.map(async (one) => (await fetch(one)).status)), addresses)
+  await context.route('**/*', (route) => route.fulfill({ contentType: 'text/html', body: '<h1>Üdvözöljük!</h1>' }))
+  expect(await answers()).toEqual([200, 200])
+  await context.unroute('**/*')
+  expect(await answers()).toEqual([200, 404])
+  expect(await page.evaluate(async ([css = '']) => (await fetch(css)).headers.get('Content-Type'), addresses)).toMatch(
+    'text/css',
+  )
+})
+
 test('the login page is never stored, and removes the page of whoever was signed in before', async () => {
   await openChat()
   await until(chatPageStored)

@@ -7,6 +7,7 @@ import { sinceMs } from '../../core/clock.ts'
 import { recall, remember } from '../../core/device/device-store.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { page, qxPageVisible } from '../../core/page.ts'
+import { isFileItself } from '../../core/wire/own-file.ts'
 import { kvdQxReadIsSlowV709 } from '../../core/wire/read-speed.ts'
 
 export interface SoundSnapshot {
@@ -260,11 +261,12 @@ function soundLoader(output: () => AudioContext | undefined): (address: string) 
 async function bytesOf(address: string): Promise<ArrayBuffer | undefined> {
   const cache = await guardAsync(() => globalThis.caches?.open(cacheName))
   const kept = await guardAsync(() => cache?.match(address))
-  if (kept) return kept.arrayBuffer()
+  // Earlier releases have kept pages, too, that a guest network had sent in place of a sound.
+  if (kept && isFileItself(kept)) return kept.arrayBuffer()
   // There a sound would hold up the messages for half a minute.
   if (kvdQxReadIsSlowV709()) return undefined
   const answer = await fetch(address, { credentials: 'same-origin' }).catch(() => undefined)
-  if (!answer?.ok) return void answer?.body?.cancel()
+  if (!answer || !isFileItself(answer)) return void answer?.body?.cancel()
   const copy = answer.clone()
   void guardAsync(() => cache?.put(address, copy))
   return answer.arrayBuffer().catch(() => undefined)
