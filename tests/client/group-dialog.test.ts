@@ -6,6 +6,7 @@ import '../../src/styles.css'
 import '../../src/later.css'
 import { chat } from '../../src/core/chat.ts'
 import { $ } from '../../src/core/page.ts'
+import { kvdQxArmDeleteCritical, qxCanPoll } from '../../src/core/wire/poll-permission.ts'
 import { installGroupDialog, openGroup } from '../../src/home/beginning/group-dialog.ts'
 import { installRoomsBar, renderRooms } from '../../src/home/menu/rooms-bar.ts'
 import { group, sampleState, site, startPage } from './fixtures.ts'
@@ -61,6 +62,17 @@ test('two people make a group, which opens; two presses make one', async () => {
   expect(isOpen()).toBe(false)
   const sent = site.asked('create_group').map(({ body }) => [body.name, body.members])
   expect(sent).toEqual(Array.from({ length: 2 }, () => [' Balaton ', ['Bence', 'Réka']]))
+})
+
+test('a group opens although a message is just being deleted: the list has it only afterwards', async () => {
+  let isListed = false
+  loadState.mockImplementationOnce(async () => void (isListed = qxCanPoll()))
+  site.answer('create_group', { ok: true, conversation_id: 9 })
+  openGroup(['Bence', 'Réka'])
+  kvdQxArmDeleteCritical(300)
+  action().click()
+  await vi.waitFor(() => expect(selectConv).toHaveBeenCalledOnce())
+  expect(isListed).toBe(true)
 })
 
 test('a key picks as a finger does, and stays where it was', async () => {

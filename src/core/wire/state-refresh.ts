@@ -3,11 +3,12 @@
  * What a load does stands in live/state-load.ts.
  */
 import { ask } from '../ask.ts'
+import { wait } from '../clock.ts'
 import { guardAsync } from '../guard.ts'
 import { num } from '../text.ts'
 import { turns } from '../turns.ts'
 import { changesArrived, watchChanges } from './own-changes.ts'
-import { kvdQxChatListVisibleV1, qxCanPoll } from './poll-permission.ts'
+import { kvdQxChatListVisibleV1, kvdQxDeleteCriticalActive, qxCanPoll } from './poll-permission.ts'
 
 export const stateLoad = {
   /** A load is waiting for its answer. */
@@ -24,6 +25,7 @@ export const stateLoad = {
 }
 
 const afterRunningLoadMs = 80
+const afterDeletionMs = 100
 
 const loads = turns()
 let soonTimer = 0
@@ -64,8 +66,13 @@ export function kvdQxInvalidateStateLoadV708(): void {
 }
 
 /** After a change of the member's own: the answer to an older question would bring back what was. */
-export function reloadState(): Promise<void> {
+export async function reloadState(): Promise<void> {
   kvdQxInvalidateStateLoadV708()
+  // No load begins before a deletion has ended, and whoever waits for what is new would go on without it.
+  while (kvdQxDeleteCriticalActive()) {
+    await wait(afterDeletionMs)
+    kvdQxInvalidateStateLoadV708()
+  }
   return ask.loadState()
 }
 
