@@ -7,6 +7,7 @@ import { chat } from '../../src/core/chat.ts'
 import { doors } from '../../src/core/later.ts'
 import { page } from '../../src/core/page.ts'
 import type { State } from '../../src/core/records.ts'
+import { kvdQxNetMark } from '../../src/core/wire/network.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatHome } from '../../src/home/ground/home-state.ts'
 import { installStoryPresses } from '../../src/home/story-presses.ts'
@@ -16,7 +17,7 @@ import { kvdChatStoryLoadList, kvdChatStoryRefresh } from '../../src/stories/lis
 import { kvdChatStory, type Story } from '../../src/stories/lists/story-model.ts'
 import { installStoryAvatars } from '../../src/stories/rail/story-avatars.ts'
 import { kvdChatStoryPruneThumbnailUrls, kvdChatStoryThumbnail } from '../../src/stories/viewer/story-covers.ts'
-import { group, message, now, openFirstConversation, sampleState, site, startPage } from './fixtures.ts'
+import { group, loseNetwork, message, now, openFirstConversation, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms, followPage } from './rooms.ts'
 import { storyOf } from './story-fixtures.ts'
 
@@ -100,6 +101,15 @@ test('members with stories stand first, and a press shows the oldest that is new
   for (const story of kvdChatStory.items) story.seen = true
   kvdChatStoryRefresh()
   expect([people.ariaLabel, people.classList.contains('has-new-story')]).toEqual(['Emberek', false])
+})
+
+test('a cover that could not load without a network is asked for again with it', async () => {
+  await show(listOf(['a', 'Bence']), { friendships: { Bence: 'accepted' } })
+  const cover = () => person('Bence').querySelector('.kvdChatStoryThumbnail')
+  await vi.waitFor(() => expect(cover()).toBeNull())
+  await loseNetwork()
+  kvdQxNetMark(true)
+  expect(cover()).not.toBeNull()
 })
 
 test('of hundreds who are here only the faces in view are fetched', async () => {

@@ -1,6 +1,7 @@
 /** The picture of a story that covers a face in the rail, or fills the member's own card. */
 import { guardAsync } from '../../core/guard.ts'
 import { html, noMarkup, type Markup } from '../../core/text.ts'
+import { followNetwork } from '../../core/wire/network.ts'
 import { kvdChatStoryCaptureThumbnail } from '../lists/story-media.ts'
 import { isDeviceStory, kvdChatStoryMediaPath, type Story } from '../lists/story-model.ts'
 
@@ -36,16 +37,36 @@ function addressOnDevice({ kind, file, thumbnail }: Story): string {
   return still?.type.startsWith('image/') ? URL.createObjectURL(still) : ''
 }
 
-/** A cover that doesn't load leaves the face below it; one that has loaded needs its address no more. */
+/** A cover that doesn't load leaves the face below it until the network is back; one that has loaded needs its address no more. */
 export function watchCovers(place: HTMLElement): void {
   for (const end of ['load', 'error']) {
     place.addEventListener(end, ({ target }) => target instanceof HTMLImageElement && settle(target, end), true)
+  }
+  followNetwork({ reached: (wasOffline) => wasOffline && loadCoversAgain() })
+}
+
+/** Covers that did not load, by what keeps their places. */
+let missing: [place: Comment, image: HTMLImageElement][] = []
+
+function takeAway(image: HTMLImageElement): void {
+  const place = new Comment()
+  image.replaceWith(place)
+  missing = missing.filter(([{ isConnected }]) => isConnected)
+  missing.push([place, image])
+}
+
+function loadCoversAgain(): void {
+  const covers = missing
+  missing = []
+  for (const [place, image] of covers) {
+    image.src = image.getAttribute('src')!
+    place.replaceWith(image)
   }
 }
 
 function settle(image: HTMLImageElement, end: string): void {
   if (!image.classList.contains(coverClass)) return
-  if (end === 'error') image.remove()
+  if (end === 'error') takeAway(image)
   else if (image.classList.contains(movingClass)) void guardAsync(() => standStill(image))
   if (image.src.startsWith('blob:')) URL.revokeObjectURL(image.src)
 }
