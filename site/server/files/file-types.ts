@@ -3,6 +3,7 @@
  * a sound and a film in one container, the many documents that are zip archives, plain texts.
  */
 import { closeSync, openSync, readSync } from 'node:fs'
+import { dearPicture } from '../../../src/core/model/message-kinds.ts'
 import type { Upload } from '../ground/subject.ts'
 import { isDear } from './dear-pictures.ts'
 import { isEndless } from './endless-films.ts'
@@ -18,9 +19,6 @@ const jpg = type('jpg', 'image/jpeg')
 const png = type('png', 'image/png')
 const gif = type('gif', 'image/gif')
 const webp = type('webp', 'image/webp')
-
-/** Pictures that would take too much of a reader's memory or time: to clients they are files like any other. */
-export const dearPicture = 'application/x-large-picture'
 
 /** Films and sounds that would end the page in which they are opened. Clients know a film by its name, too. */
 const endlessFilm = type('bin', 'application/octet-stream')

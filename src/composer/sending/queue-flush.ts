@@ -109,7 +109,7 @@ async function sendNext(tried: Set<string>): Promise<boolean> {
 export async function sendFilesNow(nonces: readonly string[]): Promise<void> {
   await aloneAmongTabs(async () => {
     for (const nonce of nonces) {
-      const queue = inOrder(ownQueue())
+      const queue = oldestFirst(ownQueue())
       const item = queue.find((queued) => nonceOf(queued) === nonce)
       const first = queue.find(
         (queued) => queued.conversation_id === item?.conversation_id && !isStuck(nonceOf(queued)),
@@ -176,7 +176,7 @@ function retryIn({ next_retry_at, err }: OfflineQueueItem): number {
   return msUntil(num(next_retry_at), spreadMs + (err === noRoom ? roomWaitMs : longestWaitMs))
 }
 
-const inOrder = (queue: readonly OfflineQueueItem[]): OfflineQueueItem[] =>
+const oldestFirst = (queue: readonly OfflineQueueItem[]): OfflineQueueItem[] =>
   queue.toSorted((one, other) => one.created_at - other.created_at)
 
 /** What waits for its next attempt holds back what was written after it there; what waits for room, only files. */
@@ -208,7 +208,7 @@ function nextDue(
   queue: readonly OfflineQueueItem[],
   tried: ReadonlySet<string> = new Set(),
 ): OfflineQueueItem | undefined {
-  const all = inOrder(queue)
+  const all = oldestFirst(queue)
   const free = all.filter((item) => !tried.has(nonceOf(item)) && !goingUp.has(nonceOf(item)))
   const due = free.find((item) => !retryIn(item) && !isHeldBack(item, all))
   return free.find(

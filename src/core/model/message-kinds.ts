@@ -25,6 +25,9 @@ const voiceName = /hang[uü]zenet|voice|audio[ _-]?message/
 export const isPictureType = (mime: string | null | undefined): boolean =>
   /^\s*image\/(?!svg|avif|hei[cf]|tiff)/i.test(mime ?? '')
 
+/** The type of pictures that would take too much of a reader's memory or time: they are files like any other. */
+export const dearPicture = 'application/x-large-picture'
+
 export function kvdQxIsVideoMessage(message: Maybe): boolean {
   if (!message?.file_url) return false
   return lower(message.file_mime).startsWith('video/') || videoEnding.test(lower(message.file_name || message.file_url))

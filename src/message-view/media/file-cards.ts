@@ -5,6 +5,7 @@
 import downloadDrawing from '../../../art/icons/download.svg'
 import { icon } from '../../core/icons.ts'
 import {
+  dearPicture,
   isPictureFile,
   kvdQxFinitePositiveNumber,
   kvdQxIsAudioFileMessage,
@@ -132,9 +133,6 @@ function thumbOf({ origin, pathname }: URL): string {
   if (!/^[\w.-]+$/.test(name) || !videoName.test(name)) return ''
   return `${origin}${folder}pelorix_db/video_thumbs/${encodeURIComponent(name)}.jpg`
 }
-
-/** What the site calls a picture that is dear to show; members read what it is. */
-const dearPicture = 'application/x-large-picture'
 
 function downloadCard(message: Message): Markup {
   const name = nameOf(message)

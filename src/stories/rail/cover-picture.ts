@@ -37,7 +37,10 @@ function addressOnDevice({ kind, file, thumbnail }: Story): string {
   return still?.type.startsWith('image/') ? URL.createObjectURL(still) : ''
 }
 
-/** A cover that doesn't load leaves the face below it until the network is back; one that has loaded needs its address no more. */
+/**
+ * A cover that doesn't load leaves the face below it until the network is back; one that has loaded needs its address no
+ * more.
+ */
 export function watchCovers(place: HTMLElement): void {
   for (const end of ['load', 'error']) {
     place.addEventListener(end, ({ target }) => target instanceof HTMLImageElement && settle(target, end), true)
