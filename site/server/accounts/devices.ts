@@ -26,6 +26,9 @@ const refreshSeconds = 300
 /** Of one member: each push looks through them. */
 const mostDevices = 200
 
+/** Of one member: each push goes to all of them. An older one gives way, and comes back when its app is opened. */
+const mostPhones = 20
+
 /** Answers the id of the device's record; a request that describes none comes from the session's device. */
 export function noteDevice({ db }: Pick<Site, 'db'>, caller: Caller, asker: Asker): number {
   const key = text(asker.fields, 'device_id', 200)
@@ -61,6 +64,12 @@ export function noteDevice({ db }: Pick<Site, 'db'>, caller: Caller, asker: Aske
   // An app has one, whoever is signed in there: the newest to send it gets the pushes.
   if (token && token !== known?.push_token) {
     db.run(`UPDATE devices SET push_token = '' WHERE push_token = ? AND id <> ?`, token, id)
+    db.run(
+      `UPDATE devices SET push_token = '' WHERE id IN (
+         SELECT id FROM devices WHERE member_id = ? AND push_token <> '' ORDER BY last_seen DESC, id DESC LIMIT -1 OFFSET ?)`,
+      caller.id,
+      mostPhones,
+    )
   }
   if (caller.deviceId !== id) db.run('UPDATE sessions SET device_id = ? WHERE id = ?', id, caller.sessionId)
   return id

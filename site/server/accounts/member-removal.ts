@@ -57,8 +57,7 @@ function removeSome(site: Site): number | undefined {
   if (!member) return undefined
   const { id, avatar } = member
   if (removeStory(site, id) || removePlace(site, id) || removeWords(site, id)) return 0
-  if (removeMarks(db, id) || removeTies(db, id)) return 0
-  db.run('DELETE FROM spent_nonces WHERE member_id = ?', id)
+  if (removeMarks(db, id) || removeTies(db, id) || removeNonces(db, id)) return 0
   db.run('DELETE FROM members WHERE id = ?', id)
   db.afterWrite(() => {
     if (avatar) rmSync(join(settings.avatarFolder, avatar), { force: true })
@@ -131,6 +130,7 @@ const ties = [
   ['member_access', 'member_id', 'peer_id'],
   ['member_access', 'peer_id', 'member_id'],
   ['reactions', 'member_id', 'message_id'],
+  ['hidden_messages', 'member_id', 'message_id'],
   ['story_views', 'member_id', 'story_id'],
 ]
 
@@ -139,6 +139,12 @@ const removeTies = (db: Database, memberId: number): boolean =>
     const some = `SELECT ${own}, ${other} FROM ${table} WHERE ${own} = ? LIMIT 50`
     return db.run(`DELETE FROM ${table} WHERE (${own}, ${other}) IN (${some})`, memberId).changes > 0
   })
+
+const removeNonces = (db: Database, memberId: number): boolean =>
+  db.run(
+    'DELETE FROM spent_nonces WHERE nonce IN (SELECT nonce FROM spent_nonces WHERE member_id = ? LIMIT 50)',
+    memberId,
+  ).changes > 0
 
 /** Makes a conversation do without the member; it ends when nobody else is in it. */
 function handOver(site: Site, conversationId: number, memberId: number): void {

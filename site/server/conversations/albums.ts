@@ -19,15 +19,12 @@ export function hasOtherPhotos(db: Database, nonce: string): boolean {
   )
 }
 
+/** Any photo tells whose it is: nobody adds to another's. */
 export function isOthersAlbum(db: Database, memberId: number, nonce: string): boolean {
   const album = albumOf(nonce)
-  return (
-    album !== undefined &&
-    db.get(
-      `SELECT 1 FROM messages WHERE client_nonce > ?1 AND client_nonce < ?2 AND sender_id <> ?3
-       UNION ALL SELECT 1 FROM spent_nonces WHERE nonce > ?1 AND nonce < ?2 AND member_id <> ?3 LIMIT 1`,
-      ...album,
-      memberId,
-    ) !== undefined
-  )
+  if (!album) return false
+  const owner =
+    db.get('SELECT sender_id AS id FROM messages WHERE client_nonce > ? AND client_nonce < ? LIMIT 1', ...album) ??
+    db.get('SELECT member_id AS id FROM spent_nonces WHERE nonce > ? AND nonce < ? LIMIT 1', ...album)
+  return owner !== undefined && owner.id !== memberId
 }

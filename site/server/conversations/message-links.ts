@@ -2,6 +2,12 @@
 import type { Database } from '../ground/database.ts'
 import { linksIn } from './message-text.ts'
 
+/**
+ * Of one conversation. Every open page asks for the next one all the time, and each look goes through all of them; what is
+ * older gets its preview when somebody sees it.
+ */
+const mostWaiting = 10
+
 /** Call it for every new or changed text. Answers whether a preview will follow. */
 export function noteLink(db: Database, messageId: number, conversationId: number, body: string): boolean {
   const [url = ''] = linksIn(body)
@@ -12,6 +18,12 @@ export function noteLink(db: Database, messageId: number, conversationId: number
     messageId,
     conversationId,
     url,
+  )
+  db.run(
+    `UPDATE links SET next_try_at = 0 WHERE message_id = (
+       SELECT message_id FROM links WHERE conversation_id = ? AND next_try_at > 0
+       ORDER BY message_id DESC LIMIT 1 OFFSET ${mostWaiting})`,
+    conversationId,
   )
   return true
 }

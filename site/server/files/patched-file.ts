@@ -22,7 +22,9 @@ export interface PatchedFile {
 /** Longer than any list or note of a camera. */
 export const longestPiece = 64 * 1024
 /** Large pictures come in some thousand pieces. */
-const mostReads = 20_000
+const mostReads = 10_000
+/** Each takes ten times as long. A note as large as the file takes 800. */
+const mostWrites = 1500
 /** Real pictures have a few of whatever is looked for. */
 const mostPlaces = 100
 
@@ -62,12 +64,15 @@ export function patchFile(path: string, change: (file: PatchedFile) => void): vo
   const { size } = fstatSync(descriptor)
   const read = reader(descriptor)
   let readsLeft = mostReads
+  let writesLeft = mostWrites
   let zerosLeft = size
   const within = (at: number, length: number) => Math.max(0, Math.min(length, size - at))
   const write = (at: number, bytes: Uint8Array) => {
     const wanted = bytes.subarray(0, within(at, bytes.length))
     // A backup copies anew whatever was written since the last one.
-    if (!read(at, wanted.length).equals(wanted)) writeSync(descriptor, wanted, 0, wanted.length, at)
+    if (!writesLeft || read(at, wanted.length).equals(wanted)) return
+    writesLeft--
+    writeSync(descriptor, wanted, 0, wanted.length, at)
   }
   try {
     change({

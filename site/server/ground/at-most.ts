@@ -3,11 +3,18 @@
  * has taken too much, since they began. Whoever has any room left may go beyond it once.
  */
 export function atMost(most: number, withinMs: number): (who: number | string, amount?: number) => boolean {
+  /** Those who began first stand first. */
   const taken = new Map<number | string, { since: number; amount: number }>()
+  const isOver = (since: number, now: number) => Math.abs(now - since) > withinMs
   return (who, amount = 1) => {
     const now = Date.now()
+    for (const [other, { since }] of taken) {
+      if (!isOver(since, now)) break
+      taken.delete(other)
+    }
     const before = taken.get(who)
-    const own = before && Math.abs(now - before.since) <= withinMs ? before : { since: now, amount: 0 }
+    const own = before && !isOver(before.since, now) ? before : { since: now, amount: 0 }
+    if (own !== before) taken.delete(who)
     taken.set(who, own)
     if (own.amount >= most) return false
     own.amount += amount

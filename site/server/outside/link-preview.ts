@@ -10,7 +10,7 @@ import { youtubeFilm } from '../../../src/core/model/youtube.ts'
 import { oneLine } from '../conversations/message-text.ts'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { isDear } from '../files/dear-pictures.ts'
-import { hasRoomForFiles, mayTakeRoom } from '../files/disk-room.ts'
+import { hasRoomForFiles, mayKeepPreview } from '../files/disk-room.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
 import { fewAtOnce } from '../ground/few-at-once.ts'
 import { Refusal } from '../ground/refusal.ts'
@@ -53,7 +53,7 @@ export function previewOf(site: Site, memberId: number, url: string): Promise<Pr
   let isAsked = false
   const build = () => {
     isAsked = true
-    return buildPreview(site, memberId, url, signal)
+    return buildPreview(site, url, signal)
   }
   const preview = inTurn(memberId, build, AbortSignal.timeout(longestWaitMs)).catch((failure) => {
     throw isAsked ? failure : new Refusal('db_busy')
@@ -65,7 +65,7 @@ export function previewOf(site: Site, memberId: number, url: string): Promise<Pr
   return preview
 }
 
-async function buildPreview(site: Site, memberId: number, url: string, signal: AbortSignal): Promise<Preview> {
+async function buildPreview(site: Site, url: string, signal: AbortSignal): Promise<Preview> {
   if (!URL.canParse(url)) throw new NothingThere()
   const film = youtubeFilm(new URL(url))
   const types = ['text/html', 'application/xhtml', 'application/pdf', 'image/']
@@ -78,30 +78,25 @@ async function buildPreview(site: Site, memberId: number, url: string, signal: A
   const host = new URL(url).hostname.replace(/^www\./, '')
   if (found && !found.type.includes('html')) {
     const title = oneLine(unescape(basename(new URL(found.url).pathname)), 200) || host
-    return { title, description: '', site: host, image: await keepPicture(site, memberId, found) }
+    return { title, description: '', site: host, image: await keepPicture(site, found) }
   }
   const { title = '', description = '', picture = '' } = found ? summaryOf(found) : {}
-  const image = await keptPicture(
-    site,
-    memberId,
-    film ? `https://i.ytimg.com/vi/${film}/hqdefault.jpg` : picture,
-    signal,
-  )
+  const image = await keptPicture(site, film ? `https://i.ytimg.com/vi/${film}/hqdefault.jpg` : picture, signal)
   if (!title && !image) throw new NothingThere()
   return { title, description, site: host, image }
 }
 
-async function keptPicture(site: Site, memberId: number, address: string, signal: AbortSignal): Promise<string> {
+async function keptPicture(site: Site, address: string, signal: AbortSignal): Promise<string> {
   if (!address) return ''
-  const kept = fetchForeign(address, ['image/'], signal).then((file) => keepPicture(site, memberId, file))
+  const kept = fetchForeign(address, ['image/'], signal).then((file) => keepPicture(site, file))
   return kept.catch(() => '')
 }
 
 /** Answers its address; '' for what is no picture that browsers show. The same picture is kept once. */
-async function keepPicture({ settings }: Site, memberId: number, { bytes, isWhole }: ForeignFile): Promise<string> {
+async function keepPicture({ settings }: Site, { bytes, isWhole }: ForeignFile): Promise<string> {
   const type = typeByBytes(bytes)
   if (!isWhole || !type || !plainPictures.includes(type)) return ''
-  if (!mayTakeRoom(memberId, bytes.length) || !(await hasRoomForFiles(settings.previewFolder))) return ''
+  if (!mayKeepPreview(bytes.length) || !(await hasRoomForFiles(settings.previewFolder))) return ''
   const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 40)}.${type.extension}`
   const written = join(settings.temporaryFolder, randomUUID())
   await writeFile(written, bytes, { mode: 0o600, flush: true })

@@ -138,7 +138,8 @@ const usersOf = (db: Database, endpoints: string[]): (Subscription & { member_id
   )
 
 export const isSignedIn = (db: Database, memberId: number, endpoint: string): boolean =>
-  subscriptionsOf(db, memberId).some((device) => device.endpoint === endpoint)
+  db.get(`SELECT 1 FROM push_addresses WHERE member_id = ? AND ended = '' AND endpoint = ?`, memberId, endpoint) !==
+  undefined
 
 /** A push that only closes something would ring there, or cost the device its pushes. */
 const showsAll = (db: Database, device: Subscription): boolean =>

@@ -5,6 +5,7 @@
 import https from 'node:https'
 import { setTimeout as wait } from 'node:timers/promises'
 import { inLine } from '../ground/in-line.ts'
+import { keepNewest } from '../ground/keep-newest.ts'
 import { reportFailure } from '../ground/report.ts'
 import type { Push, PushDelivery, Subscription } from '../ground/site.ts'
 import { connectorTo, NothingThere } from '../outside/foreign-web.ts'
@@ -20,6 +21,11 @@ const patienceMs = 10_000
 const tryAgainAfterMs = [5000, 60_000]
 /** How long a service keeps a push for a device that is off. */
 const lifeSeconds = 7 * 86_400
+/**
+ * Of one device. A script makes ever new reminders, and a phone that is off takes none of them. Nobody has news of so many
+ * conversations: what gives way is never told.
+ */
+const mostWaiting = 1000
 
 /** Where browsers' push services are: at public addresses, behind https. */
 export function isPushEndpoint(endpoint: string): boolean {
@@ -36,6 +42,8 @@ interface Waiting {
 /** What waits for one device, by what it is about. */
 type Queue = Map<number | string, Waiting>
 
+const first = (queue: Queue) => queue.entries().next().value
+
 export const isTaken = (status: number): boolean => status >= 200 && status < 300
 
 /** `forget` is called with each endpoint that there is no more. */
@@ -46,8 +54,9 @@ export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) =>
   const waitInLine = inLine()
 
   async function work(to: Subscription, queue: Queue, name: string): Promise<void> {
-    // What is added meanwhile comes last.
-    for (const [about, waiting] of queue) {
+    // What is added meanwhile comes last. A loop over the queue would keep all that it ever held until its end.
+    for (let next = first(queue); next; next = first(queue)) {
+      const [about, waiting] = next
       queue.delete(about)
       await keepTrying(to, waiting, () => queue.has(about))
     }
@@ -85,6 +94,7 @@ export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) =>
       known?.delete(about)
       const queue: Queue = known ?? new Map()
       queue.set(about, { compose, tried })
+      keepNewest(queue, mostWaiting)
       if (known) return
       queues.set(name, queue)
       work(to, queue, name).catch((failure) => {

@@ -109,8 +109,8 @@ const openedAnswer = (site: Site, place: Place): Answer => ({
   ...ownSide(place),
 })
 
-/** Each stands in the lists of others, whom nobody has asked. */
-const mayOpenGroup = atMost(50, 86_400_000)
+/** Each stands in the lists of others, whom nobody has asked, and stays there. */
+const mayOpenGroup = atMost(50, 7 * 86_400_000)
 const repeatSeconds = 300
 
 function createGroup(site: Site, { caller, fields }: Request): Answer {
@@ -133,7 +133,7 @@ function createGroup(site: Site, { caller, fields }: Request): Answer {
     )
     .find(({ id }) => isSameSet(memberIdsOf(db, id), [caller.id, ...invited]))
   if (!repeated && !mayOpenGroup(caller.id)) {
-    throw new Refusal('forbidden', { detail: 'Ma már nem hozhatsz létre több csoportot.' })
+    throw new Refusal('forbidden', { detail: 'Ezen a héten nem hozhatsz létre több csoportot.' })
   }
   if (!repeated) noteInvitations(caller.id, invited.length)
   const id = repeated?.id ?? openGroup(db, caller.id, name, invited)

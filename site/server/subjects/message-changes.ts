@@ -129,12 +129,19 @@ export function eraseMessage(site: Site, message: Row): void {
 const deletionOf = (message: Row) =>
   ({ kind: 'message_delete', cid: message.conversation_id, mid: message.id }) as const
 
+/** Of one member: whatever they open looks through them. Ten a day are not so many in five years. */
+const mostHidden = 20_000
+
 /** Everybody else keeps the message; that its conversation changed is told to all, which does no harm. */
 function deleteForSelf(site: Site, { caller, fields }: Request): Answer {
   const { db, hub } = site
   const messageId = int(fields, 'message_id')
   const found = messageOf(site, caller, messageId)
   if (!found) return { message_id: messageId }
+  const { hidden } = db.get('SELECT count(*) AS hidden FROM hidden_messages WHERE member_id = ?', caller.id)!
+  if (hidden >= mostHidden) {
+    throw new Refusal('forbidden', { detail: 'Túl sok üzenetet töröltél csak magadnak. Töröld inkább a beszélgetést.' })
+  }
   db.write(() => {
     const { changes } = db.run(
       'INSERT OR IGNORE INTO hidden_messages (member_id, message_id) VALUES (?, ?)',

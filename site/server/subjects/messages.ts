@@ -108,6 +108,9 @@ export const messages: Subject = {
     )`,
     // Width by height of a picture, 0 for unknown.
     'ALTER TABLE messages ADD COLUMN file_ratio REAL NOT NULL DEFAULT 0',
+    // The list shows the newest that is still there: somebody may have taken back a hundred thousand behind it.
+    'CREATE INDEX messages_still_there ON messages (conversation_id, id) WHERE deleted_at = 0',
+    'CREATE INDEX spent_nonces_of_member ON spent_nonces (member_id)',
   ],
 
   reads: { messages: loadMessages },

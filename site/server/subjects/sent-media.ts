@@ -14,6 +14,12 @@ import { eraseMessage } from './message-changes.ts'
 const mostItems = 1000
 
 export const sentMedia: Subject = {
+  migrations: [
+    // Somebody may have sent a hundred thousand other files.
+    `CREATE INDEX pictures_of_conversation ON messages (conversation_id, id) WHERE file <> '' AND file_mime LIKE 'image/%'
+       AND file_mime NOT IN ('image/svg+xml', 'image/avif', 'image/heic', 'image/tiff')`,
+  ],
+
   actions: {
     conversation_media_list(site, { caller, fields }) {
       const place = placeOf(site, caller, int(fields, 'conversation_id'))
@@ -34,10 +40,14 @@ export const sentMedia: Subject = {
   },
 }
 
+/** The index knows them by these very words. */
+const isShownPicture = `file <> '' AND file_mime LIKE 'image/%'
+  AND file_mime NOT IN ('image/svg+xml', 'image/avif', 'image/heic', 'image/tiff')`
+
 function sentImages(site: Site, place: Place, limit: number): Answer[] {
   const messages = site.db.all(
-    `SELECT * FROM messages m WHERE conversation_id = ? AND id > ? AND file <> '' AND file_mime LIKE 'image/%'
-       AND file_mime NOT IN ('image/svg+xml', 'image/avif', 'image/heic', 'image/tiff')
+    `SELECT id, sender_id, created_at, file, file_name, file_mime FROM messages m
+     WHERE conversation_id = ? AND id > ? AND ${isShownPicture}
        AND ${stillThere} ORDER BY id DESC LIMIT ?`,
     ...valuesOf(place, limit),
   )
@@ -47,6 +57,9 @@ function sentImages(site: Site, place: Place, limit: number): Answer[] {
     file_mime: message.file_mime,
   }))
 }
+
+/** In letters: a thousand ordinary ones. To search a thousand full of links would hold up everybody for 0.2 s. */
+const mostSearched = 200_000
 
 function sentLinks(site: Site, place: Place, limit: number): Answer[] {
   const messages = site.db.all(
@@ -63,11 +76,15 @@ function sentLinks(site: Site, place: Place, limit: number): Answer[] {
     image: message.link_image,
   }))
   const links: Answer[] = []
+  let searched = 0
   // The preview is that of the first link; the others follow it with their address alone.
   for (const [at, { id, sender, created_at, can_delete, ...link }] of firstLinks.entries()) {
     if (links.length >= limit) break
     const common = { id, sender, created_at, can_delete }
-    const others = linksIn(messages[at]!.body).filter((url) => url !== link.url && URL.canParse(url))
+    const { body } = messages[at]!
+    searched += body.length
+    const found = searched > mostSearched ? [] : linksIn(body)
+    const others = found.filter((url) => url !== link.url && URL.canParse(url))
     links.push({ ...common, ...link }, ...others.map((url) => ({ ...common, url })))
   }
   return links.slice(0, limit)

@@ -13,6 +13,7 @@ import { largestFileBytes } from '../../../src/core/largest-file.ts'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
 import { fewAtOnce } from '../ground/few-at-once.ts'
+import { inLine } from '../ground/in-line.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Upload } from '../ground/subject.ts'
 
@@ -76,6 +77,24 @@ export async function readText(body: Readable, most = longestTextBytes): Promise
   return Buffer.concat(chunks).toString('utf8')
 }
 
+/** Many may come in together, and none knows of the others. */
+const lookEveryBytes = 1024 * 1024
+
+async function* whileThereIsRoom(file: Readable, folder: string): AsyncGenerator<Buffer> {
+  let bytes = 0
+  for await (const chunk of file as AsyncIterable<Buffer>) {
+    bytes += chunk.length
+    if (bytes > lookEveryBytes) {
+      if (!(await hasRoomForFiles(folder))) throw new Refusal('disk_full')
+      bytes = 0
+    }
+    yield chunk
+  }
+}
+
+/** To look through a file can take some 30 ms. */
+const waitInLine = inLine()
+
 /** The caller removes the files with `removeFiles`, whatever became of them. */
 export async function readForm(request: FastifyRequest, folder: string): Promise<Form> {
   const form: Form = { fields: {}, files: [] }
@@ -89,17 +108,18 @@ export async function readForm(request: FastifyRequest, folder: string): Promise
         form.fields[part.fieldname] = part.value
         continue
       }
-      if (!(await hasRoomForFiles(folder))) throw new Refusal('disk_full')
       const file = {
         field: part.fieldname,
         path: join(folder, randomUUID()),
         name: part.filename ?? '',
         mime: part.mimetype,
       }
+      if (!(await hasRoomForFiles(folder))) throw new Refusal('disk_full')
       form.files.push({ ...file, size: 0 })
       // Flushed: what refers to it may be stored at once.
-      await pipeline(part.file, createWriteStream(file.path, { mode: 0o600, flush: true }))
+      await pipeline(whileThereIsRoom(part.file, folder), createWriteStream(file.path, { mode: 0o600, flush: true }))
       form.files.at(-1)!.size = part.file.bytesRead
+      await waitInLine()
       forgetCameraNotes(file.path)
       isTooBig ||= part.file.truncated
     }
