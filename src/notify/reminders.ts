@@ -3,7 +3,7 @@
  * right moment, and shows each as a notification of the system, or in a dialog where those are not allowed. The server
  * hears which were shown: what got lost on the way comes again.
  */
-import { dateOf, siteTime } from '../core/clock.ts'
+import { dateOf, siteTime, when } from '../core/clock.ts'
 import { guard } from '../core/guard.ts'
 import { alertUntilRead } from '../core/layers/dialogs.ts'
 import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
@@ -81,7 +81,8 @@ async function kvdReminderNotify({ id, note, remind_at }: Reminder): Promise<voi
   const body = note || 'Emlékeztető'
   if (guard(() => showNotification(body, remind_at), false)) return void shown.add(id)
   unread++
-  await alertUntilRead(`Emlékeztető: ${body}`)
+  // It may be read hours later, and on another device before.
+  await alertUntilRead(`Emlékeztető: ${body}`, { sub: when(remind_at) })
   unread--
   shown.add(id)
   await kvdReminderLoadList()

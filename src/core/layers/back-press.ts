@@ -38,7 +38,7 @@ export function watchBackPresses(answer: () => void): () => void {
 }
 
 const appHook = 'kvdPelorixHandleNativeBack'
-type AppBack = (...values: unknown[]) => unknown
+type AppBack = (this: unknown, ...values: unknown[]) => unknown
 
 /**
  * For what is open above all that answers the app's Back key otherwise. What the chat says above it is for the one who
@@ -46,8 +46,8 @@ type AppBack = (...values: unknown[]) => unknown
  */
 export function takeAppBack(isOpen: () => boolean, goBack: () => void): { answer: AppBack; release(): void } {
   const earlier = pageGlobal<AppBack>(appHook)
-  const answer: AppBack = (...values) => {
-    if (!isOpen() || chatAsks()) return earlier ? earlier(...values) : 'not_handled'
+  const answer: AppBack = function (...values) {
+    if (!isOpen() || chatAsks()) return earlier ? earlier.apply(this, values) : 'not_handled'
     goBack()
     return 'thread_closed'
   }

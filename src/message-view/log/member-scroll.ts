@@ -191,6 +191,8 @@ function checkEndSoon(delay = endCheckMs): void {
 function checkEnd(): void {
   endTimer = 0
   const age = sinceMs(Math.max(movedAt, pressedAt))
+  // Who holds the scroll bar may be reading: the browser would keep the bar's place, not that of the rows.
+  if (logScroll.isDrawn && isPressed) return checkEndSoon()
   if (age < quietMs) checkEndSoon(Math.max(60, endCheckMs - age))
   else end()
 }

@@ -66,7 +66,7 @@ function voiceCard(message: Message): Markup {
     </button>`
   return rowHtml`
     <div class="kvdPelorixVoiceMsg" data-audio-url="${message.file_url}" data-audio-name="${name}"
-      data-audio-duration="${seconds}">
+      data-audio-duration="${seconds}" data-audio-told="${kvdQxFinitePositiveNumber(message.audio_duration)}">
       <button type="button" class="kvdPelorixVoiceMsgPlay round" aria-label="Lejátszás" aria-pressed="false">
         <span class="kvdBtnIcon" aria-hidden="true">${kvdQxVoiceIconSvg('play')}</span>
       </button>
@@ -90,12 +90,15 @@ function voiceCard(message: Message): Markup {
     </div>`
 }
 
-/** A picture, nothing without an address. With its ratio it has its height before it has loaded. */
+/**
+ * A picture, nothing without an address. With its ratio it has its height before it has loaded. Browsers have few lines to
+ * a site: words go before pictures, or on a slow one they would wait for minutes.
+ */
 export const image = (className: string, address: string | undefined, name: string, ratio = 0): Markup =>
   address
     ? rowHtml`
-        <img class="${className}" src="${address}" alt="${name}" loading="eager" decoding="async" draggable="false"
-          ${ratio > 0 && rowHtml`style="aspect-ratio: auto ${ratio}"`}>`
+        <img class="${className}" src="${address}" alt="${name}" loading="eager" decoding="async" fetchpriority="low"
+          draggable="false" ${ratio > 0 && rowHtml`style="aspect-ratio: auto ${ratio}"`}>`
     : noMarkup
 
 function pictureCard(message: Message): Markup {

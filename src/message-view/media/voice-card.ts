@@ -17,7 +17,7 @@ interface VoiceCard {
   audio: HTMLAudioElement
   button: HTMLElement
   range: HTMLInputElement
-  /** The length that its message or its name tells, in seconds; 0 for none. */
+  /** The length that its message tells, in seconds; 0 for none. */
   toldLength: number
   /** Each start and each pause: a refusal that comes later is of no interest any more. */
   starts: Turns
@@ -50,8 +50,7 @@ export function kvdQxInitVoiceCard(element: HTMLElement): HTMLElement {
   const range = element.querySelector<HTMLInputElement>('.kvdPelorixVoiceMsgSeek')
   if (!audio || !button || !range || cards.has(element)) return element
   const states = { isStarting: false, isDragged: false, seekTo: null, timer: 0 }
-  const { audioDuration, audioName } = element.dataset
-  const toldLength = kvdQxFinitePositiveNumber(audioDuration) || kvdQxVoiceDurationFromName(audioName)
+  const toldLength = kvdQxFinitePositiveNumber(element.dataset.audioTold)
   const card: VoiceCard = { element, audio, button, range, toldLength, starts: turns(), ...states }
   cards.set(element, card)
   followAudio(card)
@@ -167,11 +166,14 @@ function seek(card: VoiceCard, seconds: number): void {
 
 const positionOf = ({ audio, seekTo }: VoiceCard): number => seekTo ?? kvdQxFinitePositiveNumber(audio.currentTime)
 
-/** Never less than the message tells: Safari knows but a moment of what it has recorded itself. */
-function lengthOf({ element, audio, toldLength }: VoiceCard): number {
+/**
+ * Never less than the message tells: Safari knows but a moment of what it has recorded itself. The name is only a guess
+ * until the recording is known: a song may be of the "1980s".
+ */
+function lengthOf({ element: { dataset }, audio, toldLength }: VoiceCard): number {
   const length = Math.max(toldLength, kvdQxFinitePositiveNumber(audio.duration))
-  element.dataset.audioDuration = String(length)
-  return length
+  if (length) dataset.audioDuration = String(length)
+  return length || kvdQxFinitePositiveNumber(dataset.audioDuration) || kvdQxVoiceDurationFromName(dataset.audioName)
 }
 
 function repaint(card: VoiceCard): void {
