@@ -8,7 +8,8 @@ import {
   kvdQxOfflineMediaGet,
   kvdQxOfflineMediaPut,
 } from '../../src/composer/sending/media-files.ts'
-import { kvdQxOfflineMarkRetry, kvdQxScheduleOfflineFlush } from '../../src/composer/sending/queue-flush.ts'
+import { kvdQxScheduleOfflineFlush } from '../../src/composer/sending/queue-flush.ts'
+import { kvdQxOfflineMarkRetry } from '../../src/composer/sending/queue-order.ts'
 import { installSendQueue } from '../../src/composer/sending/queue-wakeups.ts'
 import { kvdQxOfflineQueueMediaFile, kvdQxScheduleOfflineMediaGc } from '../../src/composer/sending/queued-media.ts'
 import { kvdQxOfflineReconcileConfirmedMessages } from '../../src/composer/sending/queued-messages.ts'

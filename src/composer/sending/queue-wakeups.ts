@@ -6,7 +6,8 @@ import { connectUnsentMessages } from '../../message-view/rows/unsent-messages.t
 import { dropPhoto, settlePhotos } from '../media/photo-outbox.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from './confirmed-nonces.ts'
 import { onFilesLost } from './media-files.ts'
-import { kvdQxScheduleOfflineFlush, releaseQueueWaits } from './queue-flush.ts'
+import { kvdQxScheduleOfflineFlush } from './queue-flush.ts'
+import { releaseQueueWaits } from './queue-order.ts'
 import {
   kvdQxDiscardLegacyOfflineQueuesV532,
   kvdQxScheduleOfflineMediaGc,
