@@ -302,20 +302,20 @@ test('a member may scroll with the keyboard too', async () => {
   expect(logScroll.isHeld).toBe(false)
 })
 
-test.each([100, 1000])(
-  'keys elsewhere, a search or a screen reader end the following of the end: %i px up',
-  async (up) => {
-    kvdQxRowByMid(100)!.classList.add('tall')
-    await vi.waitFor(() => expect(gap()).toBe(0))
-    page.log.scrollTop -= up
-    await frames()
-    expect(logScroll.isHeld).toBe(up > 120)
-    kvdQxRowByMid(99)!.classList.add('tall')
-    kvdQxRowByMid(99)!.dispatchEvent(new Event('load'))
-    await frames()
-    expect(gap()).toBe(up + 550)
-  },
-)
+test.each([
+  [100, 100],
+  [1000, 1550],
+])('keys elsewhere, a search or a screen reader end the following of the end: %i px up', async (up, after) => {
+  kvdQxRowByMid(100)!.classList.add('tall')
+  await vi.waitFor(() => expect(gap()).toBe(0))
+  page.log.scrollTop -= up
+  await frames()
+  expect(logScroll.isHeld).toBe(up > 120)
+  kvdQxRowByMid(99)!.classList.add('tall')
+  kvdQxRowByMid(99)!.dispatchEvent(new Event('load'))
+  await frames()
+  expect(gap()).toBe(after)
+})
 
 test('whoever has scrolled up sees the reactions of today there', async () => {
   site.answer('seen_status', ({ query }) => {
@@ -405,7 +405,7 @@ test('the first unread message stays in the middle while pictures above it load'
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
   kvdQxRowByMid(21)!.classList.add('tall')
   await frames()
-  expect(middleOf(50)).toBe(750)
+  expect(middleOf(50)).toBe(200)
 })
 
 test('who has followed new messages is not taken back to the first unread one', async () => {

@@ -19,7 +19,7 @@ import { reasonOf } from '../../core/wire/failure-words.ts'
 import { kvdQxMayRecoverWhileHiddenV621 } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { apiForm } from '../../core/wire/transport.ts'
-import { forceLogBottom, isChatView, kvdQxClearManualBottomHold } from '../../message-view/log/log-scroll.ts'
+import { forceLogBottom, isChatView, showLogEnd } from '../../message-view/log/log-scroll.ts'
 import { dropWaitingPicture, showWaitingPicture } from '../../message-view/media/confirmed-media.ts'
 import { waitingPictures } from '../../message-view/media/media-grouping.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
@@ -108,7 +108,7 @@ export function kvdPhotoQueuePicked(files: readonly File[], conversation: number
   if (!isTaken) void kvdAlert('Túl sok kép vár küldésre. Próbáld újra, amikor néhány már elment.')
   else if (isOpen) {
     clearReply()
-    kvdQxClearManualBottomHold()
+    showLogEnd()
   }
   return true
 }

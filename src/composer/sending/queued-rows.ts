@@ -8,7 +8,7 @@ import { guard, guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { build, html } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
-import { forceLogBottom, kvdQxClearManualBottomHold, scrollLogTo } from '../../message-view/log/log-scroll.ts'
+import { forceLogBottom, showLogEnd } from '../../message-view/log/log-scroll.ts'
 import { holdLog } from '../../message-view/log/steady-log.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { findRow, kvdQxLogHasRealChatRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
@@ -30,8 +30,7 @@ export function kvdQxOfflineQueueAdd(fields: Partial<OfflineQueueItem>): Offline
 export function kvdQxOfflinePaintBubble(item: OfflineQueueItem): MessageRow | null {
   if (!page.log || item.conversation_id !== chat.current) return null
   const [row] = paint([item])
-  kvdQxClearManualBottomHold()
-  forceLogBottom(true, true)
+  showLogEnd(true)
   return row ?? null
 }
 
@@ -113,10 +112,8 @@ export function kvdQxRenderOfflineQueueForConversation(
   removeOrphans(conversationId, new Set(items.map(nonceOf)))
   if (!items.length) return 0
   const stay = noScroll || (kvdQxIsDefinitelyOfflineV537() && kvdQxLogHasRealChatRows())
-  const top = stay ? page.log.scrollTop : 0
   paint(items)
   if (!stay) forceLogBottom(false, true)
-  else scrollLogTo(top)
   return items.length
 }
 

@@ -11,7 +11,7 @@ import { loadAndShowNewest } from '../../core/wire/load-occasions.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537 } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { forceLogBottom, kvdQxClearManualBottomHold } from '../../message-view/log/log-scroll.ts'
+import { showLogEnd } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import {
   kvdQxComposerHardClear,
@@ -102,8 +102,7 @@ const afterLastOne = inOrder()
 /** The device has no room for the text: only the server can keep it. */
 async function sendDirectly(item: OfflineQueueItem, cue: SoundIntent): Promise<void> {
   guard(() => addMsg({ ...kvdQxOfflineMsgFromQueue(item), _offline_pending: 0 }))
-  kvdQxClearManualBottomHold()
-  forceLogBottom(true, true)
+  showLogEnd(true)
   const answer = await afterLastOne(() => queueRests().then(() => sendTextItem(item)))
   const verdict = verdictOf(answer)
   if (verdict === 'sent') {

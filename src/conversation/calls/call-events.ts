@@ -12,11 +12,7 @@ import { isRecord, num, trimmed } from '../../core/text.ts'
 import { loadNewMessages, reloadMessages } from '../../core/wire/load-occasions.ts'
 import { kvdQxRtPoke } from '../../core/wire/realtime-channel.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
-import {
-  forceLogBottom,
-  kvdQxClearManualBottomHold,
-  kvdQxScheduleBottomAfterRow,
-} from '../../message-view/log/log-scroll.ts'
+import { kvdQxScheduleBottomAfterRow, showLogEnd } from '../../message-view/log/log-scroll.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { kvdQxMarkConversationReadLocal } from '../reading/read-marks.ts'
 
@@ -117,6 +113,5 @@ function showVoicemail(message: Message): void {
   chat.msgStore.set(String(message.id), message)
   kvdQxScheduleBottomAfterRow(addMsg(message), true)
   chat.lastId = Math.max(chat.lastId, num(message.id))
-  kvdQxClearManualBottomHold()
-  forceLogBottom(false, true)
+  showLogEnd()
 }

@@ -11,17 +11,15 @@ import { num } from '../../core/text.ts'
 import { reloadMessages } from '../../core/wire/load-occasions.ts'
 import {
   endsEarlyWhile,
-  forceLogBottom,
   isAtEnd,
   isChatView,
   isGliding,
-  kvdQxClearManualBottomHold,
   logScroll,
-  moveLogBy,
   noteScroll,
-  scrollToEnd,
+  showLogEnd,
 } from '../../message-view/log/log-scroll.ts'
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
+import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { confirmedRows, kvdQxRowOrderIdV734 } from '../../message-view/rows/row-order.ts'
 import { joinRuns, kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
@@ -92,7 +90,7 @@ export function trimLog(): void {
   const position = kvdQxThreadHistoryPositionV1(chat.current)
   if (!position || !isChatView() || rows.length <= mostRows) return
   const mayGo = (row: MessageRow) => isInArchive(kvdQxRowOrderIdV734(row), position) && !isPlaying(row)
-  const wasAtEnd = isAtEnd()
+  const keepPlace = holdLog()
   const viewTop = log.getBoundingClientRect().top
   const places = rows.map((row) => row.getBoundingClientRect())
   const nearest = places.findIndex(({ bottom }) => bottom > viewTop - keptPx)
@@ -117,8 +115,7 @@ export function trimLog(): void {
   olderRowsHaveGone()
   // The first row now has a name and a date above it.
   kvdQxSyncDateSeparatorsV1(log, false)
-  if (wasAtEnd) scrollToEnd()
-  else moveLogBy(rows[nearest]!.getBoundingClientRect().bottom - places[nearest]!.bottom)
+  keepPlace()
 }
 
 function endAfter(last: number): void {
@@ -222,7 +219,6 @@ async function showNewest({ scope, last }: End): Promise<boolean> {
   release(kvdQxMessageRowsInRootRoot(page.log).filter((row) => kvdQxRowOrderIdV734(row) <= last))
   kvdQxApplyLocalMessageDiffV800(scope.cid, newest, true)
   // Who went to the last row seemed to read there as long as more followed.
-  kvdQxClearManualBottomHold()
-  forceLogBottom(false, true)
+  showLogEnd()
   return false
 }

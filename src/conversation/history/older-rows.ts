@@ -16,12 +16,7 @@ import { num } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import {
-  isChatView,
-  kvdQxIsNearBottom,
-  kvdQxNativeScrollingV733,
-  moveLogBy,
-} from '../../message-view/log/log-scroll.ts'
+import { isChatView, kvdQxIsNearBottom, kvdQxNativeScrollingV733 } from '../../message-view/log/log-scroll.ts'
 import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../../message-view/media/media-grouping.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
@@ -31,7 +26,7 @@ import {
   kvdQxRowByMid,
   type MessageRow,
 } from '../../message-view/rows/row-lookup.ts'
-import { confirmedRows, seams } from '../../message-view/rows/row-order.ts'
+import { seams } from '../../message-view/rows/row-order.ts'
 import { kvdQxPrependDateRowsV1 } from '../../message-view/times/date-separators.ts'
 import { kvdQxArchiveGetMetaV741 } from '../../store/archive.ts'
 import {
@@ -163,12 +158,9 @@ function prepend(rows: readonly MessageRow[], display: readonly DisplayItem[]): 
     const id = String(message.id)
     chat.msgStore.set(id, { ...chat.msgStore.get(id), ...message })
   }
-  // What stands below it keeps its place. The log's height also changes at its end, where a run may have lost rows.
-  const next = confirmedRows()[0]
-  const end = (): number => next?.getBoundingClientRect().bottom ?? 0
-  const before = end()
+  const release = holdLog()
   kvdQxPrependDateRowsV1(rows)
-  moveLogBy(end() - before)
+  release()
   for (const row of rows) kvdQxScheduleHydrate(row)
   return messages.length
 }

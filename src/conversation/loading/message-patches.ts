@@ -40,7 +40,7 @@ export function kvdQxApplyMessagePatchV796(conversation: number, id: number, pat
   chat.msgStore.set(String(id), message)
   for (const other of patchedAt.keys()) if (!chat.msgStore.has(String(other))) patchedAt.delete(other)
   patchedAt.set(id, Date.now())
-  const release = holdLog(id)
+  const release = holdLog()
   // A picture that has got words, or was taken back, leaves its album.
   const rows = addMessages([message], null, { canonicalBatch: true })
   kvdQxCommitResidentRowsV737(rows)

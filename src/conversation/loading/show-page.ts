@@ -11,13 +11,7 @@ import { whenIdle } from '../../core/clock.ts'
 import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { page as elements } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
-import {
-  forceLogBottom,
-  isAtEnd,
-  kvdQxIsNearBottom,
-  kvdQxScheduleBottomAfterRow,
-  logScroll,
-} from '../../message-view/log/log-scroll.ts'
+import { kvdQxScheduleBottomAfterRow, logScroll } from '../../message-view/log/log-scroll.ts'
 import { kvdQxOpenConversationBottom, scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { holdLog, memberHoldsLog } from '../../message-view/log/steady-log.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
@@ -33,8 +27,6 @@ import type { Load } from './load-plan.ts'
 import type { LoadedPage } from './loaded-page.ts'
 import { emptyLog, removeMissing } from './missing-rows.ts'
 
-/** A log that has grown by less still counts as being at its end. */
-const smallGrowthPx = 180
 const hydrationMs = { longest: 650, otherwise: 120 }
 const pruneMs = 170
 
@@ -50,7 +42,10 @@ export function showPage(load: Load, page: LoadedPage): number[] | undefined {
 function showMessages(load: Load, page: LoadedPage): number[] {
   const { messages, full } = page
   const { conversation } = load
-  const place = placeBefore()
+  const isEmpty = !kvdQxLogHasRealChatRows()
+  // The text that stood in their place.
+  if (isEmpty) for (const notice of elements.log.querySelectorAll('.kvdQxThreadNotice')) notice.remove()
+  const release = holdLog()
   const removedIds = full ? removeMissing(load.request, page) : []
   for (const message of messages) chat.msgStore.set(String(message.id), message)
   chat.lastId = Math.max(chat.lastId, num(messages.at(-1)?.id))
@@ -66,8 +61,8 @@ function showMessages(load: Load, page: LoadedPage): number[] {
   kvdQxEnsureBlockedNotice()
   // Captions come by themselves, but then they have the whole log laid out a second time.
   if (fresh.length > 1 || removedIds.length) kvdQxSyncDateSeparatorsV1(elements.log, false)
-  place.restore()
-  scrollAfter(load, page, place, fresh)
+  release()
+  scrollAfter(load, page, isEmpty, fresh)
   return removedIds
 }
 
@@ -79,21 +74,6 @@ export function finishPage({ conversation, opens }: Load, { answer, messages }: 
   if (!opens) void refreshSeenStatusFast(true)
 }
 
-/** Where the log stands; read before anything is written. */
-interface Place {
-  isEmpty: boolean
-  wasAtEnd: boolean
-  restore(): void
-}
-
-function placeBefore(): Place {
-  const isEmpty = !kvdQxLogHasRealChatRows()
-  // The text that stood in their place.
-  if (isEmpty) for (const notice of elements.log.querySelectorAll('.kvdQxThreadNotice')) notice.remove()
-  const wasAtEnd = isEmpty || isAtEnd()
-  return { isEmpty, wasAtEnd, restore: wasAtEnd ? () => {} : holdLog() }
-}
-
 /** Link cards can wait until the member has read the first lines. */
 function complete(rows: readonly MessageRow[], opens: boolean): void {
   const hydrate = () => rows.forEach((row) => kvdQxScheduleHydrate(row))
@@ -101,18 +81,18 @@ function complete(rows: readonly MessageRow[], opens: boolean): void {
   else hydrate()
 }
 
-function scrollAfter(load: Load, { answer, full }: LoadedPage, place: Place, fresh: readonly MessageRow[]): void {
+function scrollAfter(load: Load, { answer, full }: LoadedPage, wasEmpty: boolean, fresh: readonly MessageRow[]): void {
   const firstUnread = Math.max(0, num(answer.first_unread_id))
   const newest = fresh.at(-1)
   if (load.opens) scrollOnOpening(load.conversation, firstUnread)
-  else if (full && place.isEmpty) {
+  else if (full && wasEmpty) {
     // The opening found nothing, neither on the device nor at the site.
     scrollOnOpening(load.conversation, firstUnread)
   } else if (load.scroll) scrollToLastSeenOrBottom(logScroll.qxWantedScrollMode, firstUnread)
   else if (newest && !load.continues) {
     kvdQxScheduleBottomAfterRow(newest, false, 'fresh-message')
     speakNewMessages(fresh)
-  } else if (place.wasAtEnd && kvdQxIsNearBottom(smallGrowthPx)) forceLogBottom(false, true)
+  }
 }
 
 function scrollOnOpening(conversation: number, firstUnread: number): void {

@@ -13,7 +13,7 @@ import { page } from '../../core/page.ts'
 import { build, html, num } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { forceLogBottom, kvdQxClearManualBottomHold } from '../../message-view/log/log-scroll.ts'
+import { showLogEnd } from '../../message-view/log/log-scroll.ts'
 import { scrollToLastSeenOrBottom } from '../../message-view/log/opening-scroll.ts'
 import { loadPhotosAgain } from '../../message-view/media/broken-photos.ts'
 import { showCurrentPeople } from '../../message-view/rows/current-people.ts'
@@ -111,7 +111,6 @@ export function kvdQxResidentRestoreThreadV738(conversation: number): boolean {
   page.log.replaceChildren()
   addNewestFirst([...frag.childNodes], putBack)
   noteBeginning(olderDone)
-  kvdQxClearManualBottomHold()
-  forceLogBottom(false, true)
+  showLogEnd()
   return true
 }

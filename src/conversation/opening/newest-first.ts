@@ -4,7 +4,8 @@
  */
 import { page } from '../../core/page.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { isAtEnd, scrollLogTo, scrollToEnd } from '../../message-view/log/log-scroll.ts'
+import { scrollToEnd } from '../../message-view/log/log-scroll.ts'
+import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 
 const dozen = 12
@@ -36,11 +37,7 @@ export function joinRest(): void {
   const add = addRest
   if (!add) return
   addRest = undefined
-  const { log } = page
-  const last = log.lastElementChild!
-  const wasAtEnd = isAtEnd()
-  const before = last.getBoundingClientRect().bottom
+  const release = holdLog()
   add()
-  if (wasAtEnd) scrollToEnd()
-  else scrollLogTo(log.scrollTop + last.getBoundingClientRect().bottom - before)
+  release()
 }

@@ -1,21 +1,20 @@
 /**
- * Where the log stands and when the client may move it: the newest message stays in view while the member is at the
- * end, writes or sends, and the log is left alone while they scroll or read further up. How a member's scroll is
- * recognised stands in member-scroll.ts, the first place of an opened conversation in opening-scroll.ts.
+ * Where the member stands in the log, and when the client may take them elsewhere: the newest message stays in view while
+ * they are at the end, write or send, and they are left alone while they scroll or read further up. How a member's scroll is
+ * recognised stands in member-scroll.ts, how the log is kept in its place in steady-log.ts.
  */
 import { chat } from '../../core/chat.ts'
 import { inHomeMode, page, pageGlobal } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
 import type { MessageRow } from '../rows/row-lookup.ts'
 import { raf2 } from './after-paint.ts'
+import { landmark, type Landmark } from './landmark.ts'
 
 /** Distances from the end of the log, in px: within them the log still counts as being there. */
-const endPx = 4
+export const endPx = 4
 const nearEndPx = 90
-const resizePx = 100
 const followPx = 180
 const newRowPx = 220
-const newMediaPx = 240
 
 export type ScrollMode = 'bottom' | 'first_unread'
 
@@ -37,10 +36,23 @@ export const logScroll = {
 /** What waits for the end of a member's scroll. */
 export const afterScroll = { messages: false, full: false, scroll: false, seen: false, bottomOf: 0 }
 
-/** Where the log stood when it was scrolled last: growth since then has moved the end, not the member. */
-let stood = { conversation: 0, top: 0, gap: 0 }
-/** Where the client has put the log, or has it glide to: found anywhere else, it was moved by the member. */
-let own = { top: 0, glides: false }
+interface Place {
+  conversation: number
+  top: number
+  /** How far above the end. */
+  gap: number
+  /** On the way to the end, where `top` is. */
+  glides: boolean
+  read: Landmark | undefined
+}
+
+const nowhere: Place = { conversation: 0, top: 0, gap: 0, glides: false, read: undefined }
+
+/**
+ * Where the member stands. Only a scroll changes that, whoever makes it: rows that come, go or grow move the log and its
+ * end, and not the member.
+ */
+export let place = nowhere
 let pending: { smooth: boolean; force: boolean; conversation: number } | undefined
 
 /** A conversation is on screen. */
@@ -60,70 +72,61 @@ function pxBelow(): number {
   return Math.max(0, scrollHeight - clientHeight - scrollTop)
 }
 
-/** Never stricter than 90 px. */
-export const kvdQxIsNearBottom = (px = 140): boolean => kvdQxLogBottomGap() <= Math.max(nearEndPx, px || 140)
-
-/** The newest message is in view as a whole. Who reads a little further up is not taken there. */
-export const isAtEnd = (): boolean => kvdQxLogBottomGap() <= endPx
-
 /** The log can't be scrolled further. There the browser also puts one that has become shorter. */
 export const isAtLastRow = (): boolean => pxBelow() <= endPx
 
-export const kvdQxClearManualBottomHold = (): void => void (logScroll.isHeld = false)
+/** Nobody has scrolled since, except for the browser. */
+export const isWhereNoted = (): boolean =>
+  place.conversation === chat.current &&
+  (place.glides || isThere() || (page.log.scrollTop < place.top && isAtLastRow()))
+
+const isThere = (): boolean => Math.abs(page.log.scrollTop - place.top) <= 1
+
+const pxFromEnd = (): number => (isWhereNoted() ? place.gap : kvdQxLogBottomGap())
+
+/** The newest message is in view as a whole. Who reads a little further up is not taken there. */
+export const isAtEnd = (): boolean => pxFromEnd() <= endPx
+
+/** Never stricter than 90 px. */
+export const kvdQxIsNearBottom = (px = 140): boolean => pxFromEnd() <= Math.max(nearEndPx, px || 140)
+
+const kvdQxClearManualBottomHold = (): void => void (logScroll.isHeld = false)
 
 /** For a conversation that opens: where the log stood before means nothing there. */
 export function forgetScroll(): void {
   logScroll.isByMember = false
   logScroll.isHeld = false
-  stood = { conversation: 0, top: 0, gap: 0 }
-  own = { top: 0, glides: false }
+  place = nowhere
 }
 
 /** The member scrolls, presses a row, or looks at its menu: whatever changes the rows waits. */
 export const kvdQxNativeScrollingV733 = (): boolean =>
   logScroll.isByMember || logScroll.isUnderMenu || logScroll.isUnderFinger
 
-const isInOwnPlace = (): boolean => Math.abs(page.log.scrollTop - own.top) <= 1
+/** The client has sent the log to its end, and it has not arrived. */
+export const isGliding = (): boolean => place.glides && !logScroll.isByMember && !isThere() && pxBelow() > 1
 
-export const isOwnScroll = (): boolean => own.glides || isInOwnPlace()
+/** The log has another width, and its rows are not yet back in their place. */
+export const isLogTurning = (): boolean => place.conversation === chat.current && place.read?.hasTurned() === true
 
-/** The client has sent the log somewhere, and it has not arrived. */
-export const isGliding = (): boolean => own.glides && !logScroll.isByMember && !isInOwnPlace() && pxBelow() > 1
-
-/** Takes note of where the log stands now. */
-export function noteScroll(): void {
-  stood = { conversation: chat.current, top: page.log.scrollTop, gap: kvdQxLogBottomGap() }
-  own.glides = isGliding()
+/** Takes note of where the log stands now. A row that is named stays in its place. */
+export function noteScroll(row?: MessageRow): void {
+  const { scrollTop: top } = page.log
+  place = { conversation: chat.current, top, gap: kvdQxLogBottomGap(), glides: false, read: landmark(row) }
   // Whatever has led back there: a keyboard that opens next must not hide the newest messages.
-  if (isAtEnd()) kvdQxClearManualBottomHold()
+  if (place.gap <= endPx) kvdQxClearManualBottomHold()
 }
 
 /**
- * For every scroll, whoever made it. The browser tells of it with the next frame: rows that have joined until then have
- * not led away from the end.
+ * For every scroll: answers whether the client made it. The browser tells of it with the next frame: rows that have joined
+ * until then have not led away from the end.
  */
-export function hearOfScroll(): void {
-  const before = stood
-  noteScroll()
-  const hasMoved = before.conversation !== stood.conversation || Math.abs(before.top - stood.top) > 1
-  if (!hasMoved) stood.gap = Math.min(before.gap, stood.gap)
+export function hearOfScroll(): boolean {
+  const isOwn = isThere() || (place.glides && !logScroll.isByMember)
+  if (isGliding()) place.read = landmark()
+  else if (!isThere() || place.glides || place.conversation !== chat.current) noteScroll()
+  return isOwn
 }
-
-/** Rows that have grown since, or have come, are not counted. One that glides to its end will be there. */
-export const stoodAtEnd = (): boolean => !own.glides && stoodNearBottom(endPx)
-
-function stoodNearBottom(px: number): boolean {
-  const { conversation, top, gap } = stood
-  // The browser tells of a scroll only with the next frame. One that ends at the end has not led away from it.
-  const hasMoved = !own.glides && !isAtLastRow() && Math.abs(page.log.scrollTop - top) > 1
-  return conversation === chat.current && gap <= px && !hasMoved
-}
-
-/** How far the browser has scrolled back a log that has grown past its end. */
-export const scrolledBackBy = (): number => (isAtLastRow() ? Math.max(0, stood.top - page.log.scrollTop) : 0)
-
-/** The log is that near to its end, or was before the newest rows came. */
-const wasNearBottom = (px: number): boolean => stoodNearBottom(px) || kvdQxIsNearBottom(px)
 
 /**
  * With the next row all others move: the member is at the end or is taken there, or has seen none of them yet. Asked while
@@ -132,22 +135,12 @@ const wasNearBottom = (px: number): boolean => stoodNearBottom(px) || kvdQxIsNea
 export const followsNews = (): boolean =>
   !kvdQxNativeScrollingV733() &&
   !logScroll.isHeld &&
-  (stood.conversation !== chat.current || stood.gap <= newRowPx || pending?.force === true)
-
-/**
- * For a log that has another size: its end stays in view when it was there. Answers whether it was. On a turned device
- * the browser has scrolled the log meanwhile, since its rows are shorter before it is lower itself.
- */
-export function keepEnd(isTurned: boolean): boolean {
-  const wasThere = isTurned ? stood.conversation === chat.current && stood.gap <= resizePx : stoodNearBottom(resizePx)
-  if (wasThere && kvdQxAllowAutoBottom(true)) scrollToEnd()
-  return wasThere
-}
+  (place.conversation !== chat.current || place.gap <= newRowPx || pending?.force === true)
 
 /** Even a forced scroll yields to the member's. */
 function kvdQxAllowAutoBottom(force: boolean): boolean {
   if (kvdQxNativeScrollingV733()) return false
-  const gap = kvdQxLogBottomGap()
+  const gap = pxFromEnd()
   if (gap <= nearEndPx) kvdQxClearManualBottomHold()
   return !logScroll.isHeld && (force || gap <= followPx || kvdQxKeyboardWantsBottom())
 }
@@ -170,6 +163,12 @@ export function forceLogBottom(smooth = false, force = false): void {
   }
 }
 
+/** For whoever has written, or asks for the newest message: also from where they read. */
+export function showLogEnd(smooth = false): void {
+  kvdQxClearManualBottomHold()
+  forceLogBottom(smooth, true)
+}
+
 /** Something else has been brought into view since. */
 export const forgetLogBottom = (): void => void (pending = undefined)
 
@@ -179,30 +178,30 @@ function scrollToBottom(): void {
   pending = undefined
   if (!isChatView() || conversation !== chat.current || !kvdQxAllowAutoBottom(force)) return
   // A glide shows the way from further up. At the end it would only hide the new row for some frames.
-  scrollToEnd(smooth && !stoodAtEnd())
+  scrollToEnd(smooth && (place.glides || !isAtEnd()))
 }
 
 export function scrollToEnd(smooth = false): void {
-  scrollLogTo(page.log.scrollHeight - page.log.clientHeight, smooth)
-  stood = { conversation: chat.current, top: own.top, gap: 0 }
-}
-
-/** Scrolls without being taken for the member. */
-export function scrollLogTo(top: number, smooth = false): void {
   const { log } = page
-  const moves = Math.abs(log.scrollTop - top) > 1
-  if (moves) log.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' })
-  own = { top: smooth ? top : log.scrollTop, glides: smooth && moves }
+  const top = log.scrollHeight - log.clientHeight
+  if (!smooth || Math.abs(log.scrollTop - top) <= 1) return scrollLogTo(top)
+  if (place.glides && place.top === top) return
+  log.scrollTo({ top, behavior: 'smooth' })
+  noteScroll()
+  Object.assign(place, { top, gap: 0, glides: true })
 }
 
-/** For rows that have grown, come or gone above: what is read keeps its place, and a glide to the end goes on from there. */
+/** Scrolls without being taken for the member. A row that is named stays there, whatever grows above it. */
+export function scrollLogTo(top: number, row?: MessageRow): void {
+  if (Math.abs(page.log.scrollTop - top) > 1) page.log.scrollTo({ top, behavior: 'instant' })
+  noteScroll(row)
+}
+
+/** For what has moved away under the member's eyes. They are as far from the end as before. */
 export function moveLogBy(px: number): void {
-  const glides = isGliding()
-  scrollLogTo(page.log.scrollTop + px)
-  if (glides) scrollToEnd(true)
+  page.log.scrollTop += px
+  place = { ...place, top: page.log.scrollTop, read: place.read?.again() }
 }
-
-const watchedMedia = new WeakSet<Element>()
 
 /**
  * Lets the log follow a row that was added or has grown. `mine` is for the member's own new rows only: they bring the
@@ -211,31 +210,17 @@ const watchedMedia = new WeakSet<Element>()
 export function kvdQxScheduleBottomAfterRow(row: MessageRow, mine: boolean, reason?: 'fresh-message'): void {
   if (!row || !isChatView()) return
   if (logScroll.isByMember) {
-    if (reason) kvdQxQueueBottomAfterScrollV755(chat.current)
+    if (reason) afterScroll.bottomOf = chat.current
     return
   }
   const isEdited = Date.now() < num(pageGlobal('__kvdQxSuppressEditAutoBottomUntil'))
   if (isEdited || row.__kvdMsg?._suppress_auto_bottom || row.dataset.offlinePending === '1') return
-  const forced = mine || (reason !== undefined && wasNearBottom(newRowPx))
-  if (!forced && !wasNearBottom(newRowPx)) return
+  if (!mine && !kvdQxIsNearBottom(newRowPx)) return
   if (mine) kvdQxClearManualBottomHold()
+  const forced = mine || reason !== undefined
   // Whoever follows what comes is not taken back to where the conversation opened.
   if (forced) logScroll.qxWantedScrollMode = 'bottom'
   forceLogBottom(false, forced)
-  followMedia(row, forced)
-}
-
-/** Pictures and films get their height when they load. */
-function followMedia(row: MessageRow, forced: boolean): void {
-  const follow = () => {
-    if (!isChatView() || logScroll.isByMember || !row.isConnected) return
-    if (forced || wasNearBottom(newMediaPx)) forceLogBottom(false, forced)
-  }
-  for (const media of row.querySelectorAll('img, video, iframe')) {
-    if (watchedMedia.has(media)) continue
-    watchedMedia.add(media)
-    for (const event of ['load', 'loadedmetadata', 'error']) media.addEventListener(event, follow, { once: true })
-  }
 }
 
 /** A load of messages that would have disturbed the scroll. */
@@ -246,10 +231,6 @@ export function kvdQxQueueMessagesAfterScrollV737(full: boolean, scroll: boolean
 }
 
 export const kvdQxQueueSeenAfterScrollV737 = (): void => void (afterScroll.seen = true)
-
-function kvdQxQueueBottomAfterScrollV755(conversation: number): void {
-  if (conversation > 0) afterScroll.bottomOf = conversation
-}
 
 /** Shows a row as a whole, or the log's end without one. */
 export function scrollRowIntoChat(row: HTMLElement | null | undefined, block: ScrollLogicalPosition = 'end'): void {
@@ -263,5 +244,5 @@ export function scrollRowIntoChat(row: HTMLElement | null | undefined, block: Sc
 /** The same at once, for any part of a row. */
 export function scrollLogToShow(part: Element, block: ScrollLogicalPosition): void {
   part.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' })
-  own = { top: page.log.scrollTop, glides: false }
+  noteScroll()
 }

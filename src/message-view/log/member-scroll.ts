@@ -18,14 +18,13 @@ import {
   hearOfScroll,
   isAtLastRow,
   isChatView,
-  isOwnScroll,
-  kvdQxClearManualBottomHold,
-  kvdQxLogBottomGap,
+  isLogTurning,
   kvdQxNativeScrollingV733,
   logScroll,
+  place,
+  showLogEnd,
 } from './log-scroll.ts'
-import { isLogTurning, keepPlaceWhenResized, notePlaceSoon } from './steady-log.ts'
-import { kvdQxCancelUnreadMediaAnchorV752 } from './unread-anchor.ts'
+import { keepPlace, keepPlaceWhenResized } from './steady-log.ts'
 
 const awayPx = 120
 const olderHistoryPx = 2600
@@ -34,6 +33,7 @@ const topPx = 96
 /** Browsers that don't tell when a scroll ends: it has, when no event came for so long. */
 const quietMs = 170
 const endCheckMs = 190
+const tapMs = 55
 
 const textFields = 'input, textarea, select, [contenteditable="true"]'
 const scrollKeys = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ']
@@ -81,7 +81,6 @@ export function installLogScroll(): void {
 
 /** Forgets the scroll of the conversation that was open before. */
 export function kvdQxResetNativeScrollForConversationOpenV739(): void {
-  kvdQxCancelUnreadMediaAnchorV752()
   letGo()
   forgetScroll()
   isPressed = false
@@ -93,7 +92,9 @@ export function kvdQxResetNativeScrollForConversationOpenV739(): void {
 /** For a menu over a row that opens or closes. What has waited is made up for afterwards. */
 export function holdLogUnderMenu(isOpen: boolean): void {
   logScroll.isUnderMenu = isOpen
-  if (!isOpen) flushSoon()
+  if (isOpen) return
+  makeUpForWaiting()
+  flushSoon()
 }
 
 /** For a finger that comes to rest on a row, and for its end. */
@@ -122,11 +123,8 @@ function pan({ pointerType }: PointerEvent): void {
 function pressKey({ key, target }: KeyboardEvent): void {
   const isForLog = target === document.body || page.log.contains(target as Node)
   if (!isForLog || !scrollKeys.includes(key) || (target as Element).closest(textFields)) return
-  if (key === 'End') {
-    // The end of the rows may not be that of the messages.
-    kvdQxClearManualBottomHold()
-    return forceLogBottom(false, true)
-  }
+  // The end of the rows may not be that of the messages.
+  if (key === 'End') return showLogEnd()
   begin()
   checkEndSoon()
 }
@@ -152,16 +150,14 @@ function begin(): void {
   if (logScroll.isByMember) return
   logScroll.isByMember = true
   movedAt = 0
-  kvdQxCancelUnreadMediaAnchorV752()
   scroll.tell((follower) => follower.begins?.())
 }
 
 function scrolled(): void {
   // A log that has become shorter scrolls by itself.
   if (!isChatView() || isLogTurning()) return
-  hearOfScroll()
-  notePlaceSoon()
-  if (!logScroll.isByMember && isOwnScroll()) return
+  const isOwn = hearOfScroll()
+  if (!logScroll.isByMember && isOwn) return
   // Keys, the browser's search and screen readers move the log without touching it. One that got shorter is at its end.
   if (isPressed || !isAtLastRow()) begin()
   if (logScroll.isByMember) move()
@@ -202,7 +198,7 @@ function end(): void {
   letGo()
   if (wasTap) return tellAtTop(0)
   if (!isChatView()) return
-  logScroll.isHeld = kvdQxLogBottomGap() > awayPx
+  logScroll.isHeld = place.gap > awayPx
   if (page.log.scrollTop <= olderHistoryPx) setTimeout(tellNearTop)
   clearTimeout(flushTimer)
   flushTimer = window.setTimeout(kvdQxFlushDeferredAfterScrollV737, 55)
@@ -218,6 +214,8 @@ function letGo(): void {
 }
 
 function makeUpForWaiting(): void {
+  // Rows have grown under the hand, too. But a tap still has to find its own.
+  setTimeout(keepPlace, tapMs)
   if (afterScroll.bottomOf || afterScroll.messages || afterScroll.seen) flushSoon()
 }
 

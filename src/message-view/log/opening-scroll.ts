@@ -6,10 +6,17 @@ import { chat } from '../../core/chat.ts'
 import { followers } from '../../core/followers.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
 import { page } from '../../core/page.ts'
-import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid } from '../rows/row-lookup.ts'
-import { forceLogBottom, isChatView, scrollToEnd, type ScrollMode } from './log-scroll.ts'
+import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid, type MessageRow } from '../rows/row-lookup.ts'
+import {
+  forceLogBottom,
+  forgetLogBottom,
+  isChatView,
+  logScroll,
+  scrollLogTo,
+  scrollToEnd,
+  type ScrollMode,
+} from './log-scroll.ts'
 import { memberHoldsLog } from './steady-log.ts'
-import { kvdQxScrollUnreadAnchorV752 } from './unread-anchor.ts'
 
 const placing = followers()
 /** Runs before the log is placed: what shares the screen with it takes its size first. */
@@ -26,6 +33,18 @@ export function scrollToLastSeenOrBottom(mode: ScrollMode, firstUnreadId = 0): b
   if (!(firstUnreadId > 0)) return false
   const row = kvdQxRowByMid(firstUnreadId) ?? kvdQxFindMediaGroupContainingId(firstUnreadId)
   return kvdQxScrollUnreadAnchorV752(row, chat.current)
+}
+
+/** Shows the first unread message in the middle. Answers whether it can be shown. */
+export function kvdQxScrollUnreadAnchorV752(row: MessageRow | null | undefined, conversation: number): boolean {
+  if (!row || !isChatView() || conversation !== chat.current) return false
+  forgetLogBottom()
+  // An opening that knew of nothing unread follows the log's end.
+  logScroll.qxWantedScrollMode = 'first_unread'
+  const { log } = page
+  const above = Math.max(0, (log.clientHeight - row.offsetHeight) / 2)
+  scrollLogTo(log.scrollTop + row.getBoundingClientRect().top - log.getBoundingClientRect().top - above, row)
+  return true
 }
 
 /** Brings an opened conversation to its end, where it then stays. False when the member has taken hold of it already. */
