@@ -70,12 +70,12 @@ test('a story goes up in one form, shows meanwhile, and an older list does not h
   expect(site.asked('story_create')[0]!.headers.get('X-Chat-Story-CSRF')).toBe('secret')
 })
 
-test('a picture goes without a still; a refusal has its reason', async () => {
+test('a photo, too, goes with its still; a refusal has its reason', async () => {
   signIn('Anna')
   site.answer('story_create', { ok: false, err: 'invalid_audience_members' })
   const thumbnail = new Blob(['kocka'], { type: 'image/jpeg' })
   expect(await kvdChatStorySave(composed({ thumbnail }), false, true)).toBe(false)
-  expect(site.asked('story_create')[0]!.body).not.toHaveProperty('poster')
+  expect(site.asked('story_create')[0]!.body).toHaveProperty('poster')
   expect(kvdChatStory.status).toContain('már nem választható')
   site.answer('story_create', { ok: true, story: storyOf('Bence') })
   expect(await kvdChatStorySave(composed(), false, true)).toBe(false)

@@ -3,7 +3,7 @@
  * afterwards. What others answer is an ordinary message (`story-answers.ts`).
  */
 import { randomBytes } from 'node:crypto'
-import { renameSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { dearPicture, isPictureType } from '../../../src/core/model/message-kinds.ts'
 import { fileTypeOf, type FileType } from '../files/file-types.ts'
@@ -151,7 +151,7 @@ function create(site: Site, { caller, fields, files }: Request): Answer {
     requireRoomForStories(db, caller.id)
     setAudience(db, caller, storyId, fields)
     renameSync(upload.path, join(settings.uploadFolder, file))
-    if (poster && kind === 'video') keepStill(site, poster, file)
+    if (poster) keepStill(site, poster, file)
     return storyId
   })
   return { story: recordOf(db, caller, ownStory(db, caller.id, id)) }
@@ -282,8 +282,10 @@ function markViewed({ db }: Site, { caller, fields }: Request): Answer {
 function media({ settings }: Site, story: Row, fields: Request['fields']): StoredFile {
   // Whoever may see it now may not do so later.
   const asked = { 'Cache-Control': 'private, no-cache' }
-  if (flag(fields, 'poster') && story.kind === 'video') {
-    return new StoredFile(settings.thumbFolder, `${story.file}.jpg`, { 'Content-Type': 'image/jpeg', ...asked })
+  const still = `${story.file}.jpg`
+  // A photo without one stands for itself.
+  if (flag(fields, 'poster') && (story.kind === 'video' || existsSync(join(settings.thumbFolder, still)))) {
+    return new StoredFile(settings.thumbFolder, still, { 'Content-Type': 'image/jpeg', ...asked })
   }
   const shownName = `tortenet${story.file.slice(story.file.lastIndexOf('.'))}`
   return new StoredFile(settings.uploadFolder, story.file, {

@@ -114,11 +114,11 @@ async function saveOnServer(record: ComposedStory | Story, editing: boolean): Pr
 
 /** The studio exchanges the file in this form for the edited one: it knows it by size and type. */
 async function formOf(record: ComposedStory): Promise<FormData> {
-  const { id, kind, name, audience, members, overlays } = record
+  const { id, name, audience, members, overlays } = record
   const file = await sentFile(record)
   const form = new FormData()
   form.append('file', file, name || 'tortenet')
-  const poster = kind === 'video' && (await record.thumbnail)
+  const poster = await record.thumbnail
   if (poster && poster.type === 'image/jpeg' && poster.size) form.append('poster', poster, 'boritokep.jpg')
   form.append('audience', audience)
   form.append('members', JSON.stringify(members))

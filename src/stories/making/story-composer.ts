@@ -85,7 +85,7 @@ export function kvdChatStoryCompose(story: ComposedStory, message = '', deviceSo
     if (editor) story.overlays = editor.overlays()
     showChatsPage()
     poster?.capture()
-    const still = poster ? poster.still() : onServer ? null : kvdChatStoryCaptureThumbnail(media, false)
+    const still = poster ? poster.still() : kvdChatStoryCaptureThumbnail(media, false)
     const { storyCameraSource } = dialog.dataset
     const saving = kvdChatStorySave({ ...story, thumbnail: still }, false, onServer)
     work.follow(saving)

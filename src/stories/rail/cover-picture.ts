@@ -29,8 +29,8 @@ function mayMove({ kind, file, thumbnail, file_mime }: Story): boolean {
   return kind === 'image' && type !== undefined && type !== 'image/jpeg'
 }
 
-const addressOnServer = (story: Story): string =>
-  kvdChatStoryMediaPath(story) + (story.kind === 'video' ? '&poster=1' : '')
+/** The still, of photos too: whole ones would keep a slow line busy for minutes, for faces of the size of a finger. */
+const addressOnServer = (story: Story): string => `${kvdChatStoryMediaPath(story)}&poster=1`
 
 function addressOnDevice({ kind, file, thumbnail }: Story): string {
   const still = thumbnail?.size ? thumbnail : kind === 'image' ? file : undefined
