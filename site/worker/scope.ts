@@ -10,7 +10,7 @@ interface LastingEvent extends Event {
 
 /** What the browser answers by itself, without waking the worker. */
 export interface Route {
-  condition: { requestMethod: string } | { urlPattern: { search: string } }
+  condition: { requestMethod: string } | { urlPattern: { search: string }; requestDestination: string }
   source: 'network'
 }
 
@@ -21,6 +21,7 @@ interface InstallEvent extends LastingEvent {
 
 export interface RequestEvent extends LastingEvent {
   readonly request: Request
+  readonly clientId: string
   respondWith(answer: Promise<Response>): void
 }
 
@@ -62,6 +63,7 @@ interface WorkerScope {
   readonly registration: ServiceWorkerRegistration
   readonly navigator: Navigator
   readonly clients: {
+    get(id: string): Promise<SiteWindow | undefined>
     claim(): Promise<void>
     matchAll(options: { type: 'window'; includeUncontrolled: boolean }): Promise<SiteWindow[]>
     openWindow(address: string): Promise<SiteWindow | null>
