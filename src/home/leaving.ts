@@ -18,7 +18,7 @@ import { markReadOnLeaving } from '../conversation/reading/read-marks.ts'
 import { ask } from '../core/ask.ts'
 import { chat, conversationById } from '../core/chat.ts'
 import { guard } from '../core/guard.ts'
-import { kvdAlert } from '../core/layers/dialogs.ts'
+import { alertUntilRead } from '../core/layers/dialogs.ts'
 import { ignoreSecondTapNow } from '../core/layers/second-tap.ts'
 import { convTitle } from '../core/model/conversations.ts'
 import { kvdChatFriendConnectionUnverified, kvdChatFriendListHidden } from '../core/model/friend-gate.ts'
@@ -65,7 +65,7 @@ export function leaveLostConversation(whatHappened: string): void {
   kvdQxReturnToChatList()
   const unsent = composerInput()?.value.trim()
   guard(putTextAway)
-  void kvdAlert(unsent ? `${whatHappened}\n\nEzt még nem küldted el:\n${unsent}` : whatHappened)
+  void alertUntilRead(unsent ? `${whatHappened}\n\nEzt még nem küldted el:\n${unsent}` : whatHappened)
 }
 
 /** The keyboard goes on where it entered the conversation. */

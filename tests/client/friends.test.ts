@@ -6,7 +6,7 @@ import { chat } from '../../src/core/chat.ts'
 import { friendGate, kvdChatFriendStatus } from '../../src/core/model/friend-gate.ts'
 import { homeFolder } from '../../src/core/model/home-folder.ts'
 import { onStatePublished } from '../../src/core/model/publish-state.ts'
-import { inHomeMode, page } from '../../src/core/page.ts'
+import { chatAsks, inHomeMode, page } from '../../src/core/page.ts'
 import type { State } from '../../src/core/records.ts'
 import { renderHome } from '../../src/home/chat-list.ts'
 import { kvdChatFriendOpenFromLink } from '../../src/home/friend-link.ts'
@@ -102,6 +102,10 @@ test('whoever is blocked disappears, with the conversation that is open', async 
   await kvdChatFriendUpdate('Bence', 'block')
   await vi.waitFor(() => expect([chat.current, inHomeMode()]).toEqual([0, true]))
   expect(texts('.kvdChatPersonName')).toEqual(['Réka'])
+  await vi.waitFor(() => {
+    document.querySelector<HTMLElement>('.kvdPelorixDialogOk')!.click()
+    expect(chatAsks()).toBe(false)
+  })
 })
 
 test('the received requests are answered one after the other', async () => {

@@ -28,6 +28,8 @@ test('a friendship ends with its conversation, and both come back', async () => 
   await person(bence, 'Anna').getByRole('button', { name: 'Ismerős' }).click({ button: 'right' })
   await bence.page.getByRole('button', { name: 'Ismerős törlése' }).click()
   await anna.page.getByText('Már nem vagytok ismerősök').waitFor()
+  // A press in the first moment counts as meant for something else.
+  await anna.page.waitForTimeout(800)
   await anna.page.getByRole('button', { name: 'OK' }).click()
   await soon(() => anna.lists()).toEqual([])
 

@@ -1,6 +1,7 @@
 /** Files that reach the chat without a picker: pasted, dropped, or put into the message box by a keyboard. */
 import { chat } from '../../core/chat.ts'
 import { guardAsync } from '../../core/guard.ts'
+import { kvdAlert } from '../../core/layers/dialogs.ts'
 import { page } from '../../core/page.ts'
 import { kvdQxCurrentConvBlocked } from '../box/composer-guards.ts'
 import { refreshComposer } from '../box/composer-size.ts'
@@ -27,7 +28,9 @@ export function kvdQxHandleRichMediaPasteOrDrop(event: ClipboardEvent | DragEven
   const isText = event.type === 'paste' && data?.getData('text/plain') && data.getData('text/html')
   if (!files.length || isText) return false
   event.preventDefault()
-  if (chat.current && !kvdQxCurrentConvBlocked()) void kvdQxSendPickedMediaNow(files)
+  // As for the attach buttons, the lock of the composer decides.
+  if (composerInput()?.readOnly) void kvdAlert('Ide most nem küldhetsz fájlt.')
+  else void kvdQxSendPickedMediaNow(files)
   return true
 }
 
