@@ -14,10 +14,10 @@ import { callerOf, signedIn } from './members/sessions.ts'
 import { installCalendarReturn } from './outside/linked-calendars.ts'
 import { connectPhone } from './push/app-push.ts'
 import { installStoryEffects } from './stories/story-effects.ts'
+import { answerEachLineInOrder } from './web/answers-on-one-line.ts'
 import { asksForAction, createApi, sendFailure, sendStoredFile } from './web/api.ts'
 import { installAppPackage } from './web/app-package.ts'
-import { formLimits, inTurnOfMember, isPartAFile, longestOfStrangers, readText } from './web/form.ts'
-import { answerOneByOne } from './web/one-by-one.ts'
+import { formLimits, afterOwnBodies, isPartAFile, longestOfStrangers, readText } from './web/form.ts'
 import { openPackedFiles } from './web/packed-files.ts'
 import { installPages, sendDeadEnd } from './web/pages.ts'
 import { installRealtime, installSocket, socketOptions } from './web/realtime.ts'
@@ -48,12 +48,12 @@ export async function createApp(site: Site, subjects: Subject[]): Promise<Fastif
     // A proxy on this machine may say who really asked, and that it was over https.
     trustProxy: 'loopback',
   })
-  answerOneByOne(app)
+  answerEachLineInOrder(app)
   app.removeAllContentTypeParsers()
   app.addContentTypeParser('*', async (request: FastifyRequest, body: IncomingMessage) => {
     const isShort = Number(request.headers['content-length']) <= longestOfStrangers
     const member = isShort ? null : signedIn(site, request)
-    return member ? inTurnOfMember(member.id, body, () => readText(body)) : readText(body, longestOfStrangers)
+    return member ? afterOwnBodies(member.id, body, () => readText(body)) : readText(body, longestOfStrangers)
   })
   await app.register(cookie)
   await app.register(multipart, { throwFileSizeLimit: false, limits: formLimits, isPartAFile })

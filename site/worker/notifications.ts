@@ -1,6 +1,6 @@
 /** Notifications of new messages: shown when a push arrives, closed once the conversation is read, opened by a tap. */
 import { guardAsync } from '../../src/core/guard.ts'
-import { inOrder } from '../../src/core/in-order.ts'
+import { oneAfterAnother } from '../../src/core/one-after-another.ts'
 import { isRecord, num, trimmed } from '../../src/core/text.ts'
 import { memory, rememberSwept } from './memory.ts'
 import { home, siteWindows, worker, type SiteWindow } from './scope.ts'
@@ -45,7 +45,7 @@ function readPush(value: unknown): Push {
  * notifications takes a turn, too: Chromium forgets one that is just appearing when it is asked what there is, and a tap
  * on it then does nothing. So pages never ask, they tell this worker.
  */
-const afterLastPush = inOrder()
+const afterLastPush = oneAfterAnother()
 
 export const receivePush = (value: unknown): Promise<void> => afterLastPush(() => showPush(readPush(value)))
 

@@ -3,9 +3,9 @@
  * files that it names, replaced by every newer one, and gone as soon as nobody is signed in.
  */
 import { guardAsync } from '../../src/core/guard.ts'
-import { inOrder } from '../../src/core/in-order.ts'
 import { laterAddress } from '../../src/core/later-address.ts'
-import { turns } from '../../src/core/turns.ts'
+import { newestOnly } from '../../src/core/newest-only.ts'
+import { oneAfterAnother } from '../../src/core/one-after-another.ts'
 import { sessionSteps } from '../../src/core/wire/session-steps.ts'
 import { closePrivate } from './notifications.ts'
 import { dropOldReleases, keepFiles, releaseCacheOf } from './releases.ts'
@@ -53,7 +53,7 @@ export async function keepFirstShell(): Promise<void> {
 const noNetwork = (): void => {}
 
 /** An answer that was asked for before a newer visit or a sign-out tells nothing any more. */
-const visits = turns()
+const visits = newestOnly()
 
 async function learnFrom(answer: Response, isNewest: () => boolean): Promise<void> {
   if (answer.status !== 200 || answer.redirected || !isNewest()) return
@@ -62,7 +62,7 @@ async function learnFrom(answer: Response, isNewest: () => boolean): Promise<voi
 }
 
 /** Writing and deleting take turns, so that a page on its way to the disk can't outlive the sign-out behind it. */
-const afterLastChange = inOrder()
+const afterLastChange = oneAfterAnother()
 
 async function keepShell(page: Response, isNewest: () => boolean): Promise<void> {
   const files = addressesIn(await page.clone().text()).filter(releaseCacheOf)

@@ -1,8 +1,8 @@
 /** The owner's editor of who may send which gift. Every press on a switch is saved at once, one at a time. */
 import { chat } from '../core/chat.ts'
+import { newestOnly } from '../core/newest-only.ts'
 import { $ } from '../core/page.ts'
 import { fill, html, isRecord, noMarkup } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { api } from '../core/wire/transport.ts'
 import { accountDialog } from './account-dialog.ts'
 
@@ -22,7 +22,7 @@ const nothing: Permissions = { members: [], gifts: {} }
 let known = nothing
 let isSaving = false
 /** Answers to an opening that is over are dropped. */
-const openings = turns()
+const openings = newestOnly()
 
 const chooser = () => $('kvdQxGiftPermissionsMember') as HTMLSelectElement
 const list = () => $('kvdQxGiftPermissionsList')!

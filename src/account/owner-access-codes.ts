@@ -5,10 +5,10 @@
 import { copyText } from '../actions/copy.ts'
 import { guard } from '../core/guard.ts'
 import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
+import { newestOnly } from '../core/newest-only.ts'
 import { $ } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { fill, html, num, raw, trimmed, type Markup } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { setMenu } from '../home/menu-button.ts'
@@ -35,7 +35,7 @@ interface Issued {
 }
 
 /** Answers to an opening that is over are dropped. */
-const openings = turns()
+const openings = newestOnly()
 
 const modal = () => $('kvdQxHalvoMemberAccessModal')!
 const list = () => $('kvdQxHalvoMemberAccessList')!

@@ -1,10 +1,10 @@
 /** The owner's look at all members' devices: who is signed in from where, and a way out for each. */
 import { kvdConfirm } from '../core/layers/dialogs.ts'
 import { displayName } from '../core/names.ts'
+import { newestOnly } from '../core/newest-only.ts'
 import { $, page } from '../core/page.ts'
 import type { Flag } from '../core/records.ts'
 import { fill, html, num, trimmed, type Markup } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { kvdQxHandleSessionExpired } from '../core/wire/session-end.ts'
 import { api } from '../core/wire/transport.ts'
@@ -44,7 +44,7 @@ const countries = new Map([
 ])
 
 let dialog: AccountDialog
-const loads = turns()
+const loads = newestOnly()
 
 const modal = () => page.kvdQxHalvoDeviceAuditModal!
 const list = () => $('kvdQxHalvoDeviceAuditList')!

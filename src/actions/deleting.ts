@@ -3,10 +3,10 @@
  * site refuses comes back.
  */
 import { chat } from '../core/chat.ts'
-import { inOrder } from '../core/in-order.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { kvdQxDeletedMarkerClone } from '../core/model/delete-tombstones.ts'
 import { isQxChatMediaMsg } from '../core/model/message-kinds.ts'
+import { oneAfterAnother } from '../core/one-after-another.ts'
 import { isMediaGroup, type ApiResult, type MediaGroup, type Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
@@ -114,7 +114,7 @@ const leavesMarker = ({ action, ofMarker, ofAlbum }: Deletion): boolean =>
   action === 'delete_message' && !ofMarker && !ofAlbum
 
 /** However fast they are asked for, deletions reach the site one after another. */
-const kvdQxDeleteNetworkChainV607 = inOrder()
+const kvdQxDeleteNetworkChainV607 = oneAfterAnother()
 
 async function askInTurn(deletion: Deletion): Promise<Outcome> {
   const { ids } = deletion

@@ -9,10 +9,10 @@ import { kvdAlert, kvdConfirm } from '../core/layers/dialogs.ts'
 import { kvdChatHomeGuardHoldRelease } from '../core/layers/held-release.ts'
 import { closeLayer, openLayer } from '../core/layers/layers.ts'
 import { convTitle } from '../core/model/conversations.ts'
+import { newestOnly } from '../core/newest-only.ts'
 import { $ } from '../core/page.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
 import { build, fill, html, num } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { webAddress } from '../core/web-address.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { reloadMessages } from '../core/wire/load-occasions.ts'
@@ -45,7 +45,7 @@ const quietMs = 1800
 let modal: HTMLElement | undefined
 /** What the sheet shows, once the site has told it. */
 let list: List | undefined
-const openings = turns()
+const openings = newestOnly()
 
 const part = (name: string): HTMLElement => modal!.querySelector<HTMLElement>(`.kvdQxSentList${name}`)!
 

@@ -5,12 +5,12 @@
 import { chat, me } from '../core/chat.ts'
 import { sinceMs } from '../core/clock.ts'
 import { guardAsync } from '../core/guard.ts'
-import { inOrder } from '../core/in-order.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
+import { newestOnly } from '../core/newest-only.ts'
+import { oneAfterAnother } from '../core/one-after-another.ts'
 import { page } from '../core/page.ts'
 import type { NameMap } from '../core/records.ts'
 import { isRecord, trimmed } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { kvdQxNormalizeBubbleColorKey } from './colour-keys.ts'
@@ -32,8 +32,8 @@ const sameTapMs = 350
 /** The server's last map as text, without what the member has chosen since; '' before the first. */
 let lastSynced = ''
 let lastSaved = { key: '', at: 0 }
-const choices = turns()
-const afterLastSave = inOrder()
+const choices = newestOnly()
+const afterLastSave = oneAfterAnother()
 
 /** Takes over the server's map from names to colour keys; true when it brought a change. */
 export function kvdQxSyncBubbleColors(fromServer: unknown): boolean {

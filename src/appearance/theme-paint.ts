@@ -7,10 +7,10 @@ import { chat } from '../core/chat.ts'
 import { whenIdle } from '../core/clock.ts'
 import { kvdQxIsMobileSendLike } from '../core/device/device-platform.ts'
 import { isWebNotifyConversation } from '../core/model/conversations.ts'
+import { newestOnly } from '../core/newest-only.ts'
 import { page, qxPageVisible } from '../core/page.ts'
 import type { Conversation } from '../core/records.ts'
 import { build, cssUrl, html } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { kvdQxThemeCacheGetV239 } from './theme-choice.ts'
 import { kvdQxLibraryNoteRevision } from './theme-library.ts'
 import {
@@ -117,7 +117,7 @@ export function kvdQxThemeWarmHomeV686(conversations: readonly Conversation[]): 
   whenIdle(() => void warm(conversations.slice(0, likely)), 1000, 300)
 }
 
-const warmings = turns()
+const warmings = newestOnly()
 
 async function warm(conversations: Conversation[]): Promise<void> {
   const isNewest = warmings.begin()

@@ -8,8 +8,8 @@ import { laterAddress } from './later-address.ts'
 import { kvdAlert } from './layers/dialogs.ts'
 import { kvdChatHomeGuardHoldRelease } from './layers/held-release.ts'
 import { onNewIntent } from './model/intent.ts'
+import { newestOnly } from './newest-only.ts'
 import { isLaidOut } from './page.ts'
-import { turns } from './turns.ts'
 
 /** Buttons of the page whose presses only rooms of the second script hear. */
 const openers = [
@@ -80,7 +80,7 @@ let loading: Promise<boolean> | undefined
 /** The site has a newer release since this page was opened, and no longer the second script that belongs to it. */
 let isOutdated = false
 /** Of several presses that wait, the last one counts; none does once the member has gone elsewhere. */
-const presses = turns()
+const presses = newestOnly()
 
 /** The second script offers its rooms. They start when their style sheet is there, too. */
 export function offerRooms(start: () => void): void {

@@ -10,15 +10,15 @@ import {
   kvdChatHomeEnabled,
 } from '../core/model/friend-gate.ts'
 import { same } from '../core/names.ts'
+import { newestOnly } from '../core/newest-only.ts'
 import type { ApiResult, Conversation } from '../core/records.ts'
 import { num } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
 import { api } from '../core/wire/transport.ts'
 import { latestWish, whileBusy } from './beginning/latest-wish.ts'
 import { kvdChatHomeSelect } from './home-shell.ts'
 
-const presses = turns()
+const presses = newestOnly()
 
 /** Whoever is no friend yet can be asked on the People page. */
 export async function openPrivate(name: string, pressed?: HTMLElement): Promise<void> {

@@ -11,9 +11,9 @@ import { openingFromOutsideIsQuiet } from '../conversation/opening/opens-from-ou
 import { chat } from '../core/chat.ts'
 import { sinceMs } from '../core/clock.ts'
 import { guard, guardAsync } from '../core/guard.ts'
+import { newestOnly } from '../core/newest-only.ts'
 import { inHomeMode, page, qxPageVisible } from '../core/page.ts'
 import { fill, html } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { isNewPresence, qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { kvdQxLogHasRealChatRows } from '../message-view/rows/row-lookup.ts'
 import { refreshPostTimes } from '../message-view/times/post-times.ts'
@@ -46,7 +46,7 @@ const loads: Load[] = [
 
 const isDue = (load: Load): boolean => load.isDue() && sinceMs(load.startedAt) > load.pauseMs
 
-const rescues = turns()
+const rescues = newestOnly()
 /** Since when the loops wait for a rescue, in ms; 0 while none holds them. */
 let heldSince = 0
 let releaseTimer = 0

@@ -10,9 +10,9 @@ import { kvdQxPullNativeFcmTokenFromBridge } from '../core/device/push-token.ts'
 import { guard } from '../core/guard.ts'
 import { kvdAlert } from '../core/layers/dialogs.ts'
 import { onStatePublished } from '../core/model/publish-state.ts'
+import { newestOnly } from '../core/newest-only.ts'
 import { $ } from '../core/page.ts'
 import { num, trimmed } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { onReturn } from '../core/wake.ts'
 import { qxNotifyServiceWorkerState } from '../core/wire/client-state.ts'
 import { reasonOf } from '../core/wire/failure-words.ts'
@@ -44,7 +44,7 @@ const pushBridges = [
 const firstCheckMs = 900
 const askedForMs = 1300
 
-const checks = turns()
+const checks = newestOnly()
 
 export function installAndroidPush(): void {
   if (!kvdQxAndroidWebPushForbidden()) return takeNotificationsBack()

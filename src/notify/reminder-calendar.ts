@@ -1,8 +1,8 @@
+import { newestOnly } from '../core/newest-only.ts'
 /** The member's Google Calendar in the reminders' panel: linking it, what of it comes next, and unlinking it. */
 import { $ } from '../core/page.ts'
 import type { ApiResult, Flag } from '../core/records.ts'
 import { fill, html, num, type Markup } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { webAddress } from '../core/web-address.ts'
 import { api } from '../core/wire/transport.ts'
 import { dayAndTime } from './reminders.ts'
@@ -35,7 +35,7 @@ const failures: Record<string, string> = {
 const button = (id: string): HTMLButtonElement | null => $(id) as HTMLButtonElement | null
 const tickBox = (): HTMLInputElement | null => $('kvdPelorixReminderGcalSync') as HTMLInputElement | null
 
-const eventLoads = turns()
+const eventLoads = newestOnly()
 let areEventsOpen = false
 
 export function installReminderCalendar(): void {

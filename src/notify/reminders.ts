@@ -6,10 +6,10 @@
 import { dateOf, siteTime, when } from '../core/clock.ts'
 import { guard } from '../core/guard.ts'
 import { alertUntilRead } from '../core/layers/dialogs.ts'
+import { newestOnly } from '../core/newest-only.ts'
 import { $, pageGlobal, qxPageVisible } from '../core/page.ts'
 import type { ApiResult } from '../core/records.ts'
 import { fill, html, type Markup } from '../core/text.ts'
-import { turns } from '../core/turns.ts'
 import { sessionHasEnded } from '../core/wire/session-end.ts'
 import { api } from '../core/wire/transport.ts'
 
@@ -35,7 +35,7 @@ let timer = 0
 let isAsking = false
 /** When the next known reminder is due, in Unix seconds; 0 for none. */
 let nextAt = 0
-const listLoads = turns()
+const listLoads = newestOnly()
 /** Of reminders that this page has shown, as far as the server has not heard of it. */
 const shown = new Set<number>()
 /** How many wait in a dialog until they are read. */

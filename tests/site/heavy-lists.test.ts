@@ -1,6 +1,6 @@
 /** What all load by themselves, at each start and all day, stays light however much one member puts into it. */
 import { expect, test } from 'vitest'
-import { inLine } from '../../site/server/ground/in-line.ts'
+import { oneEachRound } from '../../site/server/ground/one-each-round.ts'
 import { noteChangeForOthers } from '../../site/server/members/changes-for-others.ts'
 import { anna, bence, reka, shareSite, type Answer, type SignedIn } from './server.ts'
 
@@ -101,9 +101,9 @@ test('a conversation full of texts beyond the length of the message box opens wi
 })
 
 test('nobody waits behind all that one member asks for', async () => {
-  const waitInLine = inLine()
+  const nextOwnRound = oneEachRound()
   const served: string[] = []
-  const ask = (id: number, name: string) => waitInLine(id).then(() => served.push(name))
+  const ask = (id: number, name: string) => nextOwnRound(id).then(() => served.push(name))
   await Promise.all([...Array.from({ length: 20 }, () => ask(1, 'Anna')), ask(2, 'Bence'), ask(3, 'Réka')])
   expect(served.slice(0, 4).toSorted()).toEqual(['Anna', 'Anna', 'Bence', 'Réka'])
   expect(served).toHaveLength(22)

@@ -16,8 +16,8 @@ import { takeRoom } from '../../site/server/files/disk-room.ts'
 import { createPushDelivery } from '../../site/server/push/push-delivery.ts'
 import type { PushKeys } from '../../site/server/push/push-keys.ts'
 import { testPush } from '../../site/server/subjects/push.ts'
+import { afterOwnAnswers } from '../../site/server/web/answers-of-member.ts'
 import { sendText } from '../../site/server/web/send-text.ts'
-import { turnOfMember } from '../../site/server/web/turns-of-member.ts'
 import { anna, bence, reka, shareSite, site, startSite, until, type Answer, type SignedIn } from './server.ts'
 
 /**
@@ -244,7 +244,7 @@ test('whoever asks for much at once is served between others, and loses what the
       writableLength: megabytes * 2 ** 20,
       destroy: () => order.push('x'),
     })
-    await turnOfMember(member, answer as unknown as ServerResponse)
+    await afterOwnAnswers(member, answer as unknown as ServerResponse)
     order.push(name)
   }
   await Promise.all([...Array.from({ length: 8 }, () => ask(1, 'Anna')), ask(2, 'Bence')])
@@ -264,7 +264,7 @@ test('of the long answers to one member a few are packed at a time, and the othe
       header: () => reply,
       send: () => void packing--,
     }
-    await turnOfMember(4, reply.raw as unknown as ServerResponse)
+    await afterOwnAnswers(4, reply.raw as unknown as ServerResponse)
     most = Math.max(most, ++packing)
     await sendText(reply as unknown as FastifyReply, text)
   }

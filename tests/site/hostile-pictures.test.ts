@@ -1,5 +1,5 @@
 /**
- * Pictures and films that are cheap to send and dear to show: each once held the pages of all who came upon it, for
+ * Pictures and films that are cheap to send and costly to show: each once held the pages of all who came upon it, for
  * seconds or for as long as it was on the screen. To members they are files; ordinary ones that look alike are shown.
  */
 import { readdirSync, writeFileSync } from 'node:fs'
@@ -62,7 +62,7 @@ const webpFrame = part('ANMF', '.'.repeat(20))
 
 const bmp = (side: number) => `BM....\0\0\0\0....\x28\0\0\0${little(4, side).repeat(2)}`
 
-const dear: [what: string, content: string][] = [
+const costly: [what: string, content: string][] = [
   ['a photo in many passes', jpeg(pass.repeat(51))],
   ['passes behind an end that is none', jpeg(comment('\xff\xd9') + pass.repeat(51))],
   ['passes behind a mark that decoders pass over', jpeg(`${pass}\xff\x02\xff\xff${pass.repeat(50)}`)],
@@ -92,7 +92,7 @@ const dear: [what: string, content: string][] = [
   ['a huge BMP', `${bmp(16_000)}..........`],
 ]
 
-test.each(dear)('%s is a file', async (_, content) => {
+test.each(costly)('%s is a file', async (_, content) => {
   expect(await send(content)).toMatchObject({ file_mime: 'application/x-large-picture' })
 })
 
@@ -163,7 +163,7 @@ test.each([
   ],
 ])('%s is what it is', async (_, content, file_mime) => expect(await send(content)).toMatchObject({ file_mime }))
 
-test('no other way leads a picture that is dear to show to where pages show it by themselves', async () => {
+test('no other way leads a picture that is costly to show to where pages show it by themselves', async () => {
   const photo = fileOf(jpeg(pass.repeat(51)))
   const { stories_csrf } = await anna.api('state')
   const tell = async (file: File) => {

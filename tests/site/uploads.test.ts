@@ -113,7 +113,7 @@ test.each(photos)('%s does not tell where it was taken', async (name, content, k
   expect(statSync(path).mtimeMs).toBe(mtimeMs)
 })
 
-test('photos that were there before lose their notes, too, and are shown no more when they are dear to show', async () => {
+test('photos that were there before lose their notes, too, and are shown no more when they are costly to show', async () => {
   const [, content] = photos[0]!
   const { message } = await upload(bytes(content), 'régi.jpg')
   const file = message.file_url.split('/').at(-1)
@@ -121,14 +121,14 @@ test('photos that were there before lose their notes, too, and are shown no more
   const others = ['avatars', 'video_thumbs', 'link_previews'].map((folder) =>
     join(site.dataFolder, folder, `${folder}.jpg`),
   )
-  const dear = bytes(`\xff\xd8${'\xff\xda\0\x02'.repeat(100)}${content}`)
+  const costly = bytes(`\xff\xd8${'\xff\xda\0\x02'.repeat(100)}${content}`)
   await site.restart(() => {
-    writeFileSync(path, dear)
-    for (const other of others) writeFileSync(other, dear)
+    writeFileSync(path, costly)
+    for (const other of others) writeFileSync(other, costly)
     const db = new Libsql(join(site.dataFolder, 'chat.db'))
     db.exec(`UPDATE members SET avatar = 'avatars.jpg' WHERE name = 'Anna'`)
     const names = [file, ...others.map((other) => basename(other))]
-    for (const name of names) db.prepare('INSERT INTO files_with_notes VALUES (?)').run(name)
+    for (const name of names) db.prepare('INSERT INTO files_to_look_at VALUES (?)').run(name)
     db.close()
   })
   await until(() => !readFileSync(path, 'latin1').includes('otthon'))

@@ -3,9 +3,9 @@
  * a sound and a film in one container, the many documents that are zip archives, plain texts.
  */
 import { closeSync, openSync, readSync } from 'node:fs'
-import { dearPicture } from '../../../src/core/model/message-kinds.ts'
+import { costlyPicture } from '../../../src/core/model/message-kinds.ts'
 import type { Upload } from '../ground/subject.ts'
-import { isDear } from './dear-pictures.ts'
+import { isCostly } from './costly-pictures.ts'
 import { isEndless } from './endless-films.ts'
 
 export interface FileType {
@@ -111,8 +111,8 @@ export function fileTypeOf(file: Pick<Upload, 'path' | 'name' | 'mime'>, isVoice
     if (isEndless(file.path)) return endlessFilm
     return isVoice || file.mime.startsWith('audio/') ? asSound(found) : asFilm(found, file.mime)
   }
-  if (found?.mime.startsWith('image/') && isDear(found.extension, file.path)) {
-    return type(found.extension, dearPicture)
+  if (found?.mime.startsWith('image/') && isCostly(found.extension, file.path)) {
+    return type(found.extension, costlyPicture)
   }
   if (!found && !isText(head)) return null
   const alike = namedTypes[found?.extension ?? 'txt'] ?? {}

@@ -20,9 +20,9 @@ interface Piece {
 }
 
 /** Runs `work` when its turn comes. Fails when nobody else may wait, and when the signal ends it first. */
-type InTurn = <T>(who: number | string, work: () => Promise<T>, signal?: AbortSignal) => Promise<T>
+type FewAtOnce = <T>(who: number | string, work: () => Promise<T>, signal?: AbortSignal) => Promise<T>
 
-export function fewAtOnce({ atOnce, ofOne, waitingOfOne, waiting: mostWaiting }: Limits): InTurn {
+export function fewAtOnce({ atOnce, ofOne, waitingOfOne, waiting: mostWaiting }: Limits): FewAtOnce {
   const running = new Set<Piece>()
   const waiting = new Set<Piece>()
   const countOf = (pieces: Set<Piece>, who: Piece['who']) => [...pieces].filter((piece) => piece.who === who).length

@@ -15,13 +15,13 @@ const hashBytes = 32
 export const longestPassword = 1000
 
 const atOnce = 2
-const inTurn = fewAtOnce({ atOnce, ofOne: 1, waitingOfOne: 5, waiting: 12 })
+const fewHashes = fewAtOnce({ atOnce, ofOne: 1, waitingOfOne: 5, waiting: 12 })
 
 /** `who` wants it: a network. Refused when too many wait, as is the following. */
 export async function hashPassword(password: string, who = 'site'): Promise<string> {
   if (password.length > longestPassword) throw new WrongSetting(`Egy jelszó legfeljebb ${longestPassword} karakter`)
   const salt = randomBytes(16)
-  const hash = await inTurn(who, () => derive(password, salt, cost, hashBytes))
+  const hash = await fewHashes(who, () => derive(password, salt, cost, hashBytes))
   return ['scrypt', cost, salt.toString('base64'), hash.toString('base64')].join('$')
 }
 
@@ -39,7 +39,7 @@ export async function isPassword(password: string, stored: string, who: string):
   const [, storedCost = '', salt = '', hash = ''] = stored.split('$')
   const expected = Buffer.from(hash, 'base64')
   if (!expected.length || password.length > longestPassword) return false
-  const made = await inTurn(who, () =>
+  const made = await fewHashes(who, () =>
     derive(password, Buffer.from(salt, 'base64'), Number(storedCost), expected.length),
   )
   return timingSafeEqual(made, expected)

@@ -9,7 +9,7 @@ import { unescape } from 'node:querystring'
 import { youtubeFilm } from '../../../src/core/model/youtube.ts'
 import { oneLine } from '../conversations/message-text.ts'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
-import { isDear } from '../files/dear-pictures.ts'
+import { isCostly } from '../files/costly-pictures.ts'
 import { hasRoomForFiles, mayKeepPreview } from '../files/disk-room.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
 import { fewAtOnce } from '../ground/few-at-once.ts'
@@ -36,7 +36,7 @@ const patienceMs = 7000
 /** The rest is for the page. */
 const longestWaitMs = 5000
 /** A message names a few links, an opened conversation some ten. */
-const inTurn = fewAtOnce({ atOnce: 6, ofOne: 2, waitingOfOne: 20, waiting: 1000 })
+const fewPreviews = fewAtOnce({ atOnce: 6, ofOne: 2, waitingOfOne: 20, waiting: 1000 })
 
 /** Whoever opens a conversation asks for the same pages again. */
 const previews = new Map<string, { at: number; preview: Promise<Preview> }>()
@@ -55,7 +55,7 @@ export function previewOf(site: Site, memberId: number, url: string): Promise<Pr
     isAsked = true
     return buildPreview(site, url, signal)
   }
-  const preview = inTurn(memberId, build, AbortSignal.timeout(longestWaitMs)).catch((failure) => {
+  const preview = fewPreviews(memberId, build, AbortSignal.timeout(longestWaitMs)).catch((failure) => {
     throw isAsked ? failure : new Refusal('db_busy')
   })
   previews.set(url, { at: Date.now(), preview })
@@ -101,7 +101,7 @@ async function keepPicture({ settings }: Site, { bytes, isWhole }: ForeignFile):
   const written = join(settings.temporaryFolder, randomUUID())
   await writeFile(written, bytes, { mode: 0o600, flush: true })
   forgetCameraNotes(written)
-  if (isDear(type.extension, written)) {
+  if (isCostly(type.extension, written)) {
     await rm(written)
     return ''
   }

@@ -4,8 +4,8 @@
  */
 import https from 'node:https'
 import { setTimeout as wait } from 'node:timers/promises'
-import { inLine } from '../ground/in-line.ts'
 import { keepNewest } from '../ground/keep-newest.ts'
+import { oneEachRound } from '../ground/one-each-round.ts'
 import { reportFailure } from '../ground/report.ts'
 import type { Push, PushDelivery, Subscription } from '../ground/site.ts'
 import { connectorTo, NothingThere } from '../outside/foreign-web.ts'
@@ -51,7 +51,7 @@ export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) =>
   /** By device. An alarm has its own: a message that nobody takes would hold it up for a minute. */
   const queues = new Map<string, Queue>()
   /** One message may go to hundreds of browsers. */
-  const waitInLine = inLine()
+  const nextOwnRound = oneEachRound()
 
   async function work(to: Subscription, queue: Queue, name: string): Promise<void> {
     // What is added meanwhile comes last. A loop over the queue would keep all that it ever held until its end.
@@ -65,7 +65,7 @@ export function createPushDelivery(keys: PushKeys, forget: (endpoint: string) =>
 
   async function keepTrying(to: Subscription, { compose, tried }: Waiting, isReplaced: () => boolean): Promise<void> {
     for (const pauseMs of [...tryAgainAfterMs, 0]) {
-      await waitInLine()
+      await nextOwnRound()
       const push = isReplaced() ? null : compose()
       if (!push) return
       const status = await sendNow(to, push)

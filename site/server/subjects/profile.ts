@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { kvdQxNormalizeBubbleColorKey } from '../../../src/appearance/colour-keys.ts'
-import { dearPicture } from '../../../src/core/model/message-kinds.ts'
+import { costlyPicture } from '../../../src/core/model/message-kinds.ts'
 import { goOnRemoving, isCoreMember, removeMember } from '../accounts/member-removal.ts'
 import { oneLine } from '../conversations/message-text.ts'
 import { fileTypeOf } from '../files/file-types.ts'
@@ -90,7 +90,7 @@ function keepPicture({ db, hub, settings }: Site, { caller, files }: Request): A
   const { width, height } = sizeOfFile('jpg', file.path)
   if (type?.extension !== 'jpg' || !width || !height)
     throw new Refusal('bad_type', { detail: 'Ebből a képből nem lehet profilkép. Válassz másikat.' })
-  if (type.mime === dearPicture || Math.max(width, height) > longestPictureSide) {
+  if (type.mime === costlyPicture || Math.max(width, height) > longestPictureSide) {
     throw new Refusal('file_too_big', { detail: 'A kép túl nagy. Válassz kisebbet.' })
   }
   // Every device loads the picture, too.

@@ -87,7 +87,7 @@ export function sendSticker(site: Site, caller: Caller, fields: Request['fields'
   takeRoom(caller.id, picture.length)
   const file = `sticker_${Date.now()}_${randomBytes(12).toString('hex')}.png`
   writeFileSync(join(site.settings.uploadFolder, file), picture, { mode: 0o600, flush: true })
-  // Of those kept by older releases some are dear to show.
+  // Of those kept by older releases some are costly to show.
   const { mime } = fileTypeOf({ path, name: '', mime: '' })!
   return { file, fileName: 'Matrica.png', fileMime: mime, fileSize: picture.length }
 }

@@ -5,7 +5,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { dearPicture, isPictureType } from '../../../src/core/model/message-kinds.ts'
+import { costlyPicture, isPictureType } from '../../../src/core/model/message-kinds.ts'
 import { fileTypeOf, type FileType } from '../files/file-types.ts'
 import { discardUploads, keepStill } from '../files/member-files.ts'
 import { nowSeconds } from '../ground/clock.ts'
@@ -63,7 +63,7 @@ export const stories: Subject = {
     )`,
     `CREATE INDEX reactions_of_story ON story_reactions (story_id)`,
     'CREATE INDEX story_views_of_member ON story_views (member_id)',
-    `INSERT OR IGNORE INTO files_with_notes SELECT file FROM stories WHERE file <> ''`,
+    `INSERT OR IGNORE INTO files_to_look_at SELECT file FROM stories WHERE file <> ''`,
     // The name that its maker's device gives it.
     `ALTER TABLE stories ADD COLUMN client_nonce TEXT NOT NULL DEFAULT ''`,
   ],
@@ -134,7 +134,7 @@ function create(site: Site, { caller, fields, files }: Request): Answer {
   // A photo with music arrives as a film: only the content tells.
   const type = fileTypeOf({ path: upload.path, name: '', mime: '' })
   const kind = type && kindOf(type)
-  if (!type || !kind) throw new Refusal(type?.mime === dearPicture ? 'server_upload_limit' : 'bad_type')
+  if (!type || !kind) throw new Refusal(type?.mime === costlyPicture ? 'server_upload_limit' : 'bad_type')
   const overlays = overlaysIn(fields)
   const file = `story_${randomBytes(16).toString('hex')}.${type.extension}`
   const poster = files.find(({ field }) => field === 'poster')

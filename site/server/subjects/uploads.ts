@@ -2,7 +2,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { dearPicture, isPictureType } from '../../../src/core/model/message-kinds.ts'
+import { costlyPicture, isPictureType } from '../../../src/core/model/message-kinds.ts'
 import { contentChanged, memberIdsOf } from '../conversations/conversation-access.ts'
 import { stillThere } from '../conversations/message-access.ts'
 import { stillAddress, uploadAddress } from '../conversations/message-records.ts'
@@ -22,12 +22,13 @@ export const uploads: Subject = {
     // What members had stored before new files were freed of their cameras' notes.
     'CREATE TABLE files_with_notes (file TEXT PRIMARY KEY) WITHOUT ROWID',
     `INSERT INTO files_with_notes SELECT DISTINCT file FROM messages WHERE file <> ''`,
-    // What pages show by themselves, and was stored before anybody asked how dear that is: pictures, faces, and what
+    // What pages show by themselves, and was stored before anybody asked what that costs them: pictures, faces, and what
     // films and links look like.
     `INSERT OR IGNORE INTO files_with_notes SELECT file FROM messages WHERE file <> '' AND file_mime LIKE 'image/%'
      UNION SELECT avatar FROM members WHERE avatar <> ''
      UNION SELECT file || '.jpg' FROM messages WHERE file <> '' AND file_mime LIKE 'video/%'
      UNION SELECT replace(link_image, '${pictureAddress}', '') FROM messages WHERE link_image LIKE '${pictureAddress}%'`,
+    'ALTER TABLE files_with_notes RENAME TO files_to_look_at',
   ],
 
   reads: {
@@ -73,7 +74,7 @@ async function lookAgain(site: Site): Promise<void> {
   const { db, settings } = site
   const { uploadFolder, avatarFolder, thumbFolder, previewFolder } = settings
   for (;;) {
-    const files = db.all('SELECT file FROM files_with_notes LIMIT ?', filesAtOnce).map(({ file }) => file)
+    const files = db.all('SELECT file FROM files_to_look_at LIMIT ?', filesAtOnce).map(({ file }) => file)
     if (!files.length) return
     for (const file of files) {
       await wait(betweenFilesMs, undefined, { ref: false })
@@ -82,12 +83,12 @@ async function lookAgain(site: Site): Promise<void> {
       const path = join(folder, file)
       guarded('stored files', () => {
         forgetCameraNotes(path)
-        if (fileTypeOf({ path, name: '', mime: '' })?.mime !== dearPicture) return
+        if (fileTypeOf({ path, name: '', mime: '' })?.mime !== costlyPicture) return
         showNoMore(site, file)
         if (folder !== uploadFolder) rmSync(path)
       })()
     }
-    db.run('DELETE FROM files_with_notes WHERE file IN (SELECT value FROM json_each(?))', JSON.stringify(files))
+    db.run('DELETE FROM files_to_look_at WHERE file IN (SELECT value FROM json_each(?))', JSON.stringify(files))
   }
 }
 
@@ -99,7 +100,7 @@ function showNoMore({ db, hub }: Site, file: string): void {
       'SELECT id, conversation_id FROM messages WHERE file = ?',
       file,
     )) {
-      db.run('UPDATE messages SET file_mime = ? WHERE id = ?', dearPicture, id)
+      db.run('UPDATE messages SET file_mime = ? WHERE id = ?', costlyPicture, id)
       contentChanged({ db }, cid)
       hub.announce({ kind: 'message_edit', cid, mid: id }, memberIdsOf(db, cid))
     }

@@ -13,9 +13,9 @@ import { reportFailure } from '../ground/report.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import { type Action, type Answer, StoredFile, type Subject } from '../ground/subject.ts'
 import { callerOf, isSessionOver, photoOutboxScope } from '../members/sessions.ts'
-import { inTurnOfMember, readForm, removeFiles, type Form } from './form.ts'
+import { afterOwnAnswers } from './answers-of-member.ts'
+import { afterOwnBodies, readForm, removeFiles, type Form } from './form.ts'
 import { sendText } from './send-text.ts'
-import { turnOfMember } from './turns-of-member.ts'
 
 export interface Api {
   /** Answers when the address names an action, however it was asked. */
@@ -56,7 +56,7 @@ export function createApi(site: Site, subjects: Subject[]): Api {
     const caller = callerOf(site, request)
     const sent = await readFiles(site, caller, request)
     try {
-      await turnOfMember(caller.id, reply.raw)
+      await afterOwnAnswers(caller.id, reply.raw)
       // In its turn: some records take as long to read as the longest answers to write.
       const form = { ...sent, fields: { ...query(request), ...sent.fields, ...recordIn(request.body) } }
       if (!forWhoeverAsks.includes(name)) requireSameAccount(site, caller, form)
@@ -159,7 +159,7 @@ export function isFromOurPages(request: FastifyRequest): boolean {
 
 async function readFiles(site: Site, { id }: Caller, request: FastifyRequest): Promise<Form> {
   if (!request.isMultipart()) return { fields: {}, files: [] }
-  return inTurnOfMember(id, request.raw, () => readForm(request, site.settings.temporaryFolder))
+  return afterOwnBodies(id, request.raw, () => readForm(request, site.settings.temporaryFolder))
 }
 
 /** The JSON record of a body; none at all for a request without one. */

@@ -13,7 +13,7 @@ import { largestFileBytes } from '../../../src/core/largest-file.ts'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
 import { fewAtOnce } from '../ground/few-at-once.ts'
-import { inLine } from '../ground/in-line.ts'
+import { oneEachRound } from '../ground/one-each-round.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Upload } from '../ground/subject.ts'
 
@@ -42,13 +42,13 @@ export const isPartAFile = (_: unknown, type?: string, fileName?: string): boole
   fileName !== undefined || type !== 'text/plain'
 
 /** Nobody waits for the bodies of others. Photos come one or two at a time from each of a member's devices. */
-const inTurn = fewAtOnce({ atOnce: Infinity, ofOne: 10, waitingOfOne: 50, waiting: Infinity })
+const fewBodies = fewAtOnce({ atOnce: Infinity, ofOne: 10, waitingOfOne: 50, waiting: Infinity })
 
 /** `read` begins when the member's other bodies leave it room, and never for one that has broken off meanwhile. */
-export function inTurnOfMember<T>(memberId: number, body: Readable, read: () => Promise<T>): Promise<T> {
+export function afterOwnBodies<T>(memberId: number, body: Readable, read: () => Promise<T>): Promise<T> {
   const end = new AbortController()
   body.once('close', () => end.abort(new Refusal('bad_request')))
-  return inTurn(memberId, read, end.signal)
+  return fewBodies(memberId, read, end.signal)
 }
 
 export interface Form {
@@ -93,7 +93,7 @@ async function* whileThereIsRoom(file: Readable, folder: string): AsyncGenerator
 }
 
 /** To look through a file can take some 30 ms. */
-const waitInLine = inLine()
+const nextOwnRound = oneEachRound()
 
 /** The caller removes the files with `removeFiles`, whatever became of them. */
 export async function readForm(request: FastifyRequest, folder: string): Promise<Form> {
@@ -119,7 +119,7 @@ export async function readForm(request: FastifyRequest, folder: string): Promise
       // Flushed: what refers to it may be stored at once.
       await pipeline(whileThereIsRoom(part.file, folder), createWriteStream(file.path, { mode: 0o600, flush: true }))
       form.files.at(-1)!.size = part.file.bytesRead
-      await waitInLine()
+      await nextOwnRound()
       forgetCameraNotes(file.path)
       isTooBig ||= part.file.truncated
     }

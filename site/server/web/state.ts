@@ -18,13 +18,13 @@ import type { MessageRecord } from '../conversations/message-records.ts'
 import { typingFor } from '../conversations/typing.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import { flag, text } from '../ground/fields.ts'
-import { inLine } from '../ground/in-line.ts'
+import { oneEachRound } from '../ground/one-each-round.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { directoryFor } from '../members/directory.ts'
 
 export function stateSubject(subjects: Subject[]): Subject {
-  const waitInLine = inLine()
+  const nextOwnRound = oneEachRound()
 
   /** Only a client that names a fingerprint holds a state: the others get the full one, whatever else they send. */
   async function answerState(site: Site, { caller, fields }: Request): Promise<Answer> {
@@ -47,7 +47,7 @@ export function stateSubject(subjects: Subject[]): Subject {
     }
 
     // After a start, and after a change for everybody, all ask at once for all that there is.
-    await waitInLine(caller.id)
+    await nextOwnRound(caller.id)
     const member = site.db.get('SELECT * FROM members WHERE id = ?', caller.id) ?? {}
     const state: Answer = Object.assign({}, ...subjects.map((subject) => subject.state?.(site, member, caller)))
     if (isBrief) makeListBrief(state)

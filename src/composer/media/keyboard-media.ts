@@ -5,8 +5,8 @@
 import { chat } from '../../core/chat.ts'
 import { sinceMs, wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
-import { inOrder } from '../../core/in-order.ts'
 import { kvdQxConversationIntentGeneration, kvdQxConversationIntentOwnedV791 } from '../../core/model/intent.ts'
+import { oneAfterAnother } from '../../core/one-after-another.ts'
 import { page, pageGlobal, publish } from '../../core/page.ts'
 import { isRecord, num, parseJson, trimmed } from '../../core/text.ts'
 import { kvdQxCurrentConvBlocked } from '../box/composer-guards.ts'
@@ -113,7 +113,7 @@ function kvdQxSafeKeyboardMediaFileName(hint: string, mime: string): string {
 const kvdQxKeyboardMediaRecentKeys = new Map<string, number>()
 
 /** Each waits until the one before it is sent. */
-const afterLastOne = inOrder()
+const afterLastOne = oneAfterAnother()
 
 /** Has a picture sent to the open conversation. False when that takes none. */
 function kvdQxQueueKeyboardMediaFile(file: File): boolean {

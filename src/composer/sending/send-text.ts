@@ -6,7 +6,7 @@
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
 import { guard } from '../../core/guard.ts'
-import { inOrder } from '../../core/in-order.ts'
+import { oneAfterAnother } from '../../core/one-after-another.ts'
 import { loadAndShowNewest } from '../../core/wire/load-occasions.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537 } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
@@ -97,7 +97,7 @@ function cannotSend(): boolean {
   return true
 }
 
-const afterLastOne = inOrder()
+const afterLastOne = oneAfterAnother()
 
 /** The device has no room for the text: only the server can keep it. */
 async function sendDirectly(item: OfflineQueueItem, cue: SoundIntent): Promise<void> {

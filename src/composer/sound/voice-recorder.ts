@@ -6,8 +6,8 @@ import { chat } from '../../core/chat.ts'
 import { withIndex } from '../../core/device/recording-index.ts'
 import { followers } from '../../core/followers.ts'
 import { kvdAlert } from '../../core/layers/dialogs.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import { page } from '../../core/page.ts'
-import { turns } from '../../core/turns.ts'
 import { kvdQxPauseOtherAudio } from '../../message-view/media/voice-card.ts'
 import { kvdQxSendPickedMediaNow, kvdQxWaitForFreeSendSlot, tellBusy } from '../media/media-send.ts'
 import type { VoiceFile } from '../sending/send-request.ts'
@@ -40,7 +40,7 @@ export const kvdQxVoiceRecorderState = {
 }
 
 const state = kvdQxVoiceRecorderState
-const starts = turns()
+const starts = newestOnly()
 const changes = followers()
 /** Called after every change of the record. */
 export const onRecorderChange = changes.add

@@ -2,12 +2,12 @@
  * What is known of the messages above the log's first row: whether a page of them is being read, and whether any are
  * left. Others look it up here, and say by the functions below what has happened to the log's beginning.
  */
-import { turns } from '../../core/turns.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 
 const known = { qxOlderMessagesBusy: false, qxOlderMessagesDone: false }
 export const olderHistory: Readonly<typeof known> = known
 
-const reads = turns()
+const reads = newestOnly()
 
 /** Another conversation has the log. */
 export function beginOlderHistory(): void {

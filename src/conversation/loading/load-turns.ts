@@ -5,7 +5,7 @@
  */
 import { ask } from '../../core/ask.ts'
 import { chat } from '../../core/chat.ts'
-import { turns } from '../../core/turns.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueMessagesAfterScrollV737 } from '../../message-view/log/log-scroll.ts'
 
 const pauseMs = 45
@@ -24,7 +24,7 @@ interface NextPage {
   ceiling: number
 }
 
-const loads = turns()
+const loads = newestOnly()
 let wanted: { scroll: boolean; full: boolean } | undefined
 let nextPage: NextPage | undefined
 /** False once the page has been asked for: when that fails, the next load that anybody wants tries again. */

@@ -26,7 +26,7 @@ export const isPictureType = (mime: string | null | undefined): boolean =>
   /^\s*image\/(?!svg|avif|hei[cf]|tiff)/i.test(mime ?? '')
 
 /** The type of pictures that would take too much of a reader's memory or time: they are files like any other. */
-export const dearPicture = 'application/x-large-picture'
+export const costlyPicture = 'application/x-large-picture'
 
 export function kvdQxIsVideoMessage(message: Maybe): boolean {
   if (!message?.file_url) return false

@@ -6,9 +6,9 @@
 import { sinceMs } from '../clock.ts'
 import { kvdQxNativeAndroidRuntimeV800 } from '../device/android-app.ts'
 import { subjectFollowers } from '../followers.ts'
+import { newestOnly } from '../newest-only.ts'
 import { publish, qxPageVisible } from '../page.ts'
 import { trimmed } from '../text.ts'
-import { turns } from '../turns.ts'
 import { askBriefly } from './brief-request.ts'
 import { kvdQxSetNetBanner, netStripShowsOffline, showNetworkOnline } from './network-strip.ts'
 import { KVDPelorixRealtime, kvdQxRtOpen } from './realtime-channel.ts'
@@ -38,7 +38,7 @@ const repeatedSignalMs = 4000
 
 const network = subjectFollowers<NetworkFollower>()
 export const followNetwork = network.add
-const probes = turns()
+const probes = newestOnly()
 
 let online = true
 let lastAnswerAt = 0

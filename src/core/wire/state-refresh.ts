@@ -5,8 +5,8 @@
 import { ask } from '../ask.ts'
 import { wait } from '../clock.ts'
 import { guardAsync } from '../guard.ts'
+import { newestOnly } from '../newest-only.ts'
 import { num } from '../text.ts'
-import { turns } from '../turns.ts'
 import { changesArrived, watchChanges } from './own-changes.ts'
 import { kvdQxChatListVisibleV1, kvdQxDeleteCriticalActive, qxCanPoll } from './poll-permission.ts'
 
@@ -27,7 +27,7 @@ export const stateLoad = {
 const afterRunningLoadMs = 80
 const afterDeletionMs = 100
 
-const loads = turns()
+const loads = newestOnly()
 let soonTimer = 0
 let againAfterLoad = false
 let refused = false

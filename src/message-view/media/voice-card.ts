@@ -3,7 +3,7 @@
  * download button is served by downloads.ts.
  */
 import { kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
-import { turns, type Turns } from '../../core/turns.ts'
+import { newestOnly, type NewestOnly } from '../../core/newest-only.ts'
 import { decoded } from '../../core/web-address.ts'
 import { kvdQxFormatAudioTime, kvdQxSetIconButton, kvdQxVoiceDurationFromName } from './audio-parts.ts'
 
@@ -20,7 +20,7 @@ interface VoiceCard {
   /** The length that its message tells, in seconds; 0 for none. */
   toldLength: number
   /** Each start and each pause: a refusal that comes later is of no interest any more. */
-  starts: Turns
+  starts: NewestOnly
   /** Asked to play and not heard yet. */
   isStarting: boolean
   isDragged: boolean
@@ -51,7 +51,7 @@ export function kvdQxInitVoiceCard(element: HTMLElement): HTMLElement {
   if (!audio || !button || !range || cards.has(element)) return element
   const states = { isStarting: false, isDragged: false, seekTo: null, timer: 0 }
   const toldLength = kvdQxFinitePositiveNumber(element.dataset.audioTold)
-  const card: VoiceCard = { element, audio, button, range, toldLength, starts: turns(), ...states }
+  const card: VoiceCard = { element, audio, button, range, toldLength, starts: newestOnly(), ...states }
   cards.set(element, card)
   followAudio(card)
   followRange(card)

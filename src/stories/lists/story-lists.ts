@@ -7,9 +7,9 @@ import { sinceMs, wait } from '../../core/clock.ts'
 import { followers } from '../../core/followers.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { same } from '../../core/names.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import { page, qxPageVisible } from '../../core/page.ts'
 import { isAlike } from '../../core/text.ts'
-import { turns } from '../../core/turns.ts'
 import { type Return } from '../../core/wake.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
@@ -40,9 +40,9 @@ export const onStoriesChanged = changed.add
 /** Follows the moment at which a story's day is over. */
 export const onStoryExpired = expired.add
 
-const serverAnswers = turns()
-const deviceAnswers = turns()
-const waits = turns()
+const serverAnswers = newestOnly()
+const deviceAnswers = newestOnly()
+const waits = newestOnly()
 let pollTimer = 0
 let expiryTimer = 0
 

@@ -6,9 +6,9 @@ import { icon } from '../../core/icons.ts'
 import { doors } from '../../core/later.ts'
 import { patchList, type ListItem } from '../../core/list-patch.ts'
 import { same } from '../../core/names.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import { page, setText } from '../../core/page.ts'
 import { build, html } from '../../core/text.ts'
-import { turns } from '../../core/turns.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdChatStoryTransaction } from '../lists/device-stories.ts'
 import { isCurrent, onStoriesChanged, onStoryExpired } from '../lists/story-lists.ts'
@@ -39,7 +39,7 @@ interface OpenArchive extends StoryArchive {
 }
 
 let shown: OpenArchive | undefined
-const answers = turns()
+const answers = newestOnly()
 
 export function installStoryArchive(): void {
   doors.kvdChatStoryOpenArchive = kvdChatStoryOpenArchive

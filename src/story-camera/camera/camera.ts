@@ -1,6 +1,6 @@
+import { newestOnly, type NewestOnly } from '../../core/newest-only.ts'
 /** One opening of the story camera: what its files share. It ends for good when `closed` aborts. */
 import { setText } from '../../core/page.ts'
-import { turns, type Turns } from '../../core/turns.ts'
 import type { EffectRenderer, PreparedEffect } from '../effects/effect-renderer.ts'
 import { builtInEffects, natural, type StoryEffect } from '../effects/packaged-effects.ts'
 import type { Surface } from '../ground/drawing-surface.ts'
@@ -78,8 +78,8 @@ export interface Camera {
   readonly part: CameraParts
   readonly renderer: EffectRenderer
   readonly videoTypes: readonly string[]
-  readonly starts: Turns
-  readonly choices: Turns
+  readonly starts: NewestOnly
+  readonly choices: NewestOnly
   readonly flash: Flash
   stream: MediaStream | null
   /** The camera's picture plays and may be drawn. */
@@ -111,8 +111,8 @@ type Given = Pick<Camera, 'options' | 'closed' | 'dialog' | 'part' | 'renderer' 
 
 export const newCamera = (given: Given): Camera => ({
   ...given,
-  starts: turns(),
-  choices: turns(),
+  starts: newestOnly(),
+  choices: newestOnly(),
   flash: { automatic: false, switching: null, take: null, unreadable: null, meterAfter: 0, meter: null },
   stream: null,
   ready: false,

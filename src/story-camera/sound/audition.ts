@@ -2,8 +2,8 @@
 import pauseIcon from '../../../art/icons/pause.svg'
 import playIcon from '../../../art/icons/play.svg'
 import { icon } from '../../core/icons.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import { fill, html, type Markup } from '../../core/text.ts'
-import { turns } from '../../core/turns.ts'
 import { level } from './audio-mix.ts'
 
 interface Audible {
@@ -22,7 +22,7 @@ export interface Audition {
 
 export function createAudition(root: HTMLElement, notice: (text: string) => void, silence: () => void): Audition {
   const audio = root.querySelector('audio')!
-  const run = turns()
+  const run = newestOnly()
   let current = ''
   let address = ''
   audio.addEventListener('ended', stop)

@@ -1,5 +1,5 @@
 /** The picture on the music's sticker: what the track brought, one that the member chose, or a drawn one. */
-import { turns } from '../../core/turns.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import type { StoryMusicTrack } from './audio-mix.ts'
 import { fallbackCover, loadCover } from './story-music-sticker-186.ts'
 
@@ -22,7 +22,7 @@ interface Followers {
 }
 
 export function excerptCover(music: StoryMusicTrack, { closed, changed, turned, notice }: Followers): ExcerptCover {
-  const loads = turns()
+  const loads = newestOnly()
   const cover = { value: music.cover ?? null, picture: fallbackCover(music), isLoading: false, choose }
   if (cover.value) void restore()
   return cover

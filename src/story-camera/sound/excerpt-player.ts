@@ -1,6 +1,6 @@
 /** Plays the chosen excerpt over and over, and a video story silently along with it. */
 import { clamp } from '../../core/clamp.ts'
-import { turns } from '../../core/turns.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import type { StageSource } from '../story-layer.ts'
 import { lengthOf, type Excerpt } from './excerpt.ts'
 
@@ -33,7 +33,7 @@ interface Sources {
 export function excerptPlayer(sources: Sources): ExcerptPlayer {
   const { music, excerpt, media, getContext, isResting, turned, moved, failed } = sources
   const video = media instanceof HTMLVideoElement ? media : null
-  const run = turns()
+  const run = newestOnly()
   let player: AudioBufferSourceNode | null = null
   let startedAt = 0
   let offset = 0

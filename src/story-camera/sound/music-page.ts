@@ -4,8 +4,8 @@ import bookmarkIcon from '../../../art/icons/bookmark.svg'
 import folder from '../../../art/icons/folder.svg'
 import musicIcon from '../../../art/icons/music.svg'
 import { icon } from '../../core/icons.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import { fill, html } from '../../core/text.ts'
-import { turns } from '../../core/turns.ts'
 import { readBookmarks, storeBookmarks } from './music-bookmarks.ts'
 import { followCatalogue } from './music-catalogue.ts'
 import { bookmarkLabel, builtInMusic, matching, musicRow } from './music-list.ts'
@@ -32,7 +32,7 @@ export function musicLibrary(panel: SoundPanel, choose: (pick: MusicListEntry | 
   const area = panel.root.querySelector<HTMLElement>('.mx-library')!
   const chooser = panel.root.querySelector<HTMLInputElement>('.mx-file')!
   const bookmarks = readBookmarks(owner)
-  const clipLoads = turns()
+  const clipLoads = newestOnly()
   let tab: Tab = 'all'
   let serverRows: MusicListEntry[] = []
   let clips: MusicListEntry[] = []

@@ -1,5 +1,5 @@
 /** The sound panel's picture of the story, which plays with the mix as it is being made. */
-import { turns } from '../../core/turns.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import { fitInside, mediaSize } from '../ground/media-size.ts'
 import { createStoryAudioMix, storyStillDuration, type StoryAudioMix } from './audio-mix.ts'
 import type { SoundPanel, SoundPreview } from './sound-panel.ts'
@@ -13,7 +13,7 @@ export function soundPreview(panel: SoundPanel, closed: AbortSignal): SoundPrevi
   const video = visual instanceof HTMLVideoElement ? visual : null
   const frame = panel.root.querySelector<HTMLButtonElement>('.mx-frame')!
   const canvas = frame.querySelector('canvas')!
-  const run = turns()
+  const run = newestOnly()
   let mix: StoryAudioMix | null = null
   /** An element gives its sound to one context, once. */
   let original: AudioNode | null = null

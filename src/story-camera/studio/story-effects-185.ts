@@ -7,8 +7,8 @@ import cross from '../../../art/icons/close.svg'
 import tick from '../../../art/icons/tick.svg'
 import { clamp } from '../../core/clamp.ts'
 import { icon } from '../../core/icons.ts'
+import { newestOnly } from '../../core/newest-only.ts'
 import { build, fill, html } from '../../core/text.ts'
-import { turns } from '../../core/turns.ts'
 import { builtInEffects, createEffectSwatch, loadEffects, natural, type StoryEffect } from '../effects/effects-185.ts'
 import type { StageEffect, StoryStage, StudioPage } from '../story-layer.ts'
 
@@ -49,7 +49,7 @@ export function openStoryEffects({ dialog, stage, onDone, onCancel }: EffectsRai
   const life = new AbortController()
   const tiles = new Map<string, Tile>()
   const warm = new Map<string, Promise<StageEffect | null>>()
-  const choices = turns()
+  const choices = newestOnly()
   const previous = stage.effect
   let selected = previous
   let requested = idOf(previous)

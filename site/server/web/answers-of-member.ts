@@ -8,7 +8,7 @@ import { fewAtOnce } from '../ground/few-at-once.ts'
 import { whenPacked } from './send-text.ts'
 
 /** A page of pictures asks for some hundred. */
-const inTurn = fewAtOnce({ atOnce: Infinity, ofOne: 2, waitingOfOne: 500, waiting: Infinity })
+const fewAnswers = fewAtOnce({ atOnce: Infinity, ofOne: 2, waitingOfOne: 500, waiting: Infinity })
 
 /** The longest answers have a few megabytes. */
 const mostUntakenBytes = 30 * 1024 * 1024
@@ -17,7 +17,7 @@ const mostUntakenBytes = 30 * 1024 * 1024
 const unfinished = new Map<number, Set<ServerResponse>>()
 
 /** Wait for it before the work on an answer begins. */
-export async function turnOfMember(memberId: number, answer: ServerResponse): Promise<void> {
+export async function afterOwnAnswers(memberId: number, answer: ServerResponse): Promise<void> {
   // Each begins at once, and keeps its place until whatever others have asked is answered, and itself is packed.
   await new Promise<void>((begin, refuse) => {
     const keepPlace = async () => {
@@ -25,7 +25,7 @@ export async function turnOfMember(memberId: number, answer: ServerResponse): Pr
       await nextRound()
       await whenPacked(answer)
     }
-    inTurn(memberId, keepPlace).catch(refuse)
+    fewAnswers(memberId, keepPlace).catch(refuse)
   })
   // Nobody waits for it any more, and it would never be said to have ended.
   if (answer.destroyed) return

@@ -12,8 +12,8 @@ const mostWaiting = 10
 const lines = new WeakMap<Socket, { newest: ServerResponse; waiting: number }>()
 
 /** Call it before anything else that requests go through. */
-export function answerOneByOne(app: FastifyInstance): void {
-  app.addHook('onRequest', ({ raw }, reply) => turnOnLine(raw, reply.raw))
+export function answerEachLineInOrder(app: FastifyInstance): void {
+  app.addHook('onRequest', ({ raw }, reply) => afterAnswerBefore(raw, reply.raw))
   // A line that becomes a WebSocket in the middle of an answer tells it neither of room nor of its end.
   app.server.prependListener('upgrade', ({ socket }) => {
     if (lines.get(socket)?.newest.destroyed === false) socket.destroy()
@@ -21,7 +21,7 @@ export function answerOneByOne(app: FastifyInstance): void {
 }
 
 /** Never ends on a line that has gone, or goes with the answer before. */
-async function turnOnLine({ socket }: IncomingMessage, answer: ServerResponse): Promise<void> {
+async function afterAnswerBefore({ socket }: IncomingMessage, answer: ServerResponse): Promise<void> {
   const line = lines.get(socket)
   if (!line) return void lines.set(socket, { newest: answer, waiting: 0 })
   const before = line.newest

@@ -5,7 +5,7 @@ import { setImmediate as nextRound } from 'node:timers/promises'
  * Each call settles in a later round than the one before. Of a member who is named only the first call stands in the
  * line, and the next one goes to its end: everybody has their turn, however much one asks for.
  */
-export function inLine(): (memberId?: number) => Promise<void> {
+export function oneEachRound(): (memberId?: number) => Promise<void> {
   let last = Promise.resolve()
   const step = () => (last = last.then(() => nextRound()))
   const ofMembers = new Map<number, Promise<void>>()

@@ -1,5 +1,5 @@
 /** A queue for work that must not overlap: each job starts when the one before has ended, however that went. */
-export function inOrder(): <T>(job: () => Promise<T>) => Promise<T> {
+export function oneAfterAnother(): <T>(job: () => Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve()
   return (job) => {
     const mine = last.then(job, job)

@@ -16,10 +16,10 @@ const mostFrames = 3000
 const mostMovingPixels = 4_200_000
 
 /** `extension`: what kind of picture it is. */
-export const isDear = (extension: string, path: string): boolean =>
-  readFrom(path, (read) => isDearToShow(extension, read))
+export const isCostly = (extension: string, path: string): boolean =>
+  readFrom(path, (read) => isCostlyToShow(extension, read))
 
-function isDearToShow(extension: string, read: Read): boolean {
+function isCostlyToShow(extension: string, read: Read): boolean {
   const { width, height } = sizeOf(extension, read)
   const pixels = width * height
   if (pixels > mostPixels) return true
