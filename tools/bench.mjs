@@ -12,6 +12,7 @@ const { conversationRows } = await import('./bench/conversation.mjs')
 const { historyRows } = await import('./bench/history.mjs')
 const { growthRows } = await import('./bench/growth.mjs')
 const { stillnessRows } = await import('./bench/stillness.mjs')
+const { fullHouseRows } = await import('./bench/full-house.mjs')
 
 const rooms = {
   list: listRows,
@@ -19,6 +20,7 @@ const rooms = {
   history: historyRows,
   growth: growthRows,
   stillness: stillnessRows,
+  'full-house': fullHouseRows,
 }
 const wanted = process.argv.slice(2)
 const times = Number(process.env.BENCH_TIMES || 9)

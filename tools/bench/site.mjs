@@ -101,7 +101,7 @@ export async function bundled(entry) {
   return module
 }
 
-export function serve(buildFolder, dataFolder) {
+export function serve(buildFolder, dataFolder, settings = {}) {
   const server = spawn(process.execPath, [join(buildFolder, 'server.mjs')], {
     env: {
       ...process.env,
@@ -110,6 +110,7 @@ export function serve(buildFolder, dataFolder) {
       CHAT_BUILD: buildFolder,
       CHAT_DATA: dataFolder,
       CHAT_DEMO: '0',
+      ...settings,
     },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
