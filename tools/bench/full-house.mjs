@@ -18,13 +18,13 @@ const friendsName = 'Bence Kovács'
 
 /** Each fills a group of its own: how many messages, and what stands in their columns. */
 const ordinary = [500, { body: `'Ha ráérsz, nézd meg: http://a.hu/' || i`, sender_id: '3 + i % 400' }]
+const longText = `replace(hex(zeroblob(800)), '00', 'http://a.hu ')`
 const left = {
   'messages taken back': [400_000, { deleted_at: 1 }],
-  'long texts full of links': [1000, { body: `replace(hex(zeroblob(800)), '00', 'http://a.hu ')`, reply_to: 1 }],
+  'long texts full of links': [1000, { body: longText, reply_to: 1 }],
   'files of a letter': [300_000, { file: `'msg_' || i || '.txt'`, file_mime: `'text/plain'` }],
   'short links': [400_000, { body: `'http://a.hu/' || i` }],
   'photos of one album': [300_000, { body: `'a'`, client_nonce: `'media_batch_1_' || i` }],
-  'texts that are hidden from their sender': [20_000, { body: `'a'` }],
 }
 
 /**
@@ -32,8 +32,8 @@ const left = {
  * What adds to the group comes last: it would stand before what is there.
  */
 const requests = ({ id: conversation_id, ids, own: message_id, asker, held, n }) => [
-  ['ask', 'state'],
-  ['ask', 'state', { ...held, state_changes: 1 }],
+  ['ask', 'state', { brief_last: 1 }],
+  ['ask', 'state', { ...held, state_changes: 1, brief_last: 1 }],
   ['ask', 'presence_overview'],
   ['ask', 'typing_overview'],
   ['ask', 'conversation_probe', { conversation_id }],
@@ -80,7 +80,8 @@ const requests = ({ id: conversation_id, ids, own: message_id, asker, held, n })
 export async function* fullHouseRows({ buildFolder }, times) {
   const { site, close } = await openHouse(buildFolder)
   try {
-    const before = await costsIn(site, fillGroup(site, await openGroup(site, 'Mindenki'), ...ordinary), times)
+    const { conversation_id } = await openGroup(site, 'Mindenki')
+    const before = await costsIn(site, fillGroup(site, conversation_id, ...ordinary), times)
     const worst = before.map(() => ({ needs: [0] }))
     for (const [what, group] of await fill(site)) {
       for (const [at, cost] of (await costsIn(site, group, times)).entries())
@@ -95,6 +96,10 @@ export async function* fullHouseRows({ buildFolder }, times) {
     close()
   }
 }
+
+/** With the friend and some others. */
+const openGroup = ({ send, everybody }, name, others = 199) =>
+  send(hostile, 'create_group', { name, members: [friendsName, ...everybody.slice(0, others)] })
 
 async function openHouse(buildFolder) {
   const dataFolder = mkdtempSync(join(tmpdir(), 'chat-bench-'))
@@ -116,27 +121,46 @@ async function openHouse(buildFolder) {
   return { site: { ...asking, everybody, db, work }, close }
 }
 
-/** Undefined when the site refuses it. */
-const openGroup = async ({ send, everybody }, name) =>
-  (await send(hostile, 'create_group', { name, members: everybody.slice(0, 199) })).conversation_id
-
 /** Answers what is left in which group. */
 async function fill(site) {
-  const { db, send } = site
+  const { db, send, everybody } = site
+  const few = await openGroup(site, 'Hárman', 2)
   const groups = []
-  for (let id; (id = await openGroup(site, `Gyertek ${groups.length}`));) groups.push(id)
+  await untilRefused(350, async (n) => {
+    const answer = await openGroup(site, `Gyertek ${n}`)
+    if (answer.ok) groups.push(answer.conversation_id)
+    return answer
+  })
   // The others are invited on other days.
   db.exec(`INSERT OR IGNORE INTO participants (conversation_id, member_id)
     SELECT c.id, m.id FROM conversations c JOIN members m ON m.id > 0 WHERE c.name LIKE 'Gyertek%'`)
-  while ((await send(hostile, 'save_reminder', { note: `${Math.random()}`, remind_at: 4e9 })).ok);
-  for (let n = 0; n < 200; n++)
-    await send(hostile, 'active_conversation', { device_id: `${n}`, native_fcm_token: `${n}`.padStart(4000, 'x') })
-  const filled = Object.entries(left).map(([what, messages]) => [what, fillGroup(site, groups.pop(), ...messages)])
-  db.exec(`INSERT INTO hidden_messages SELECT ${hostile}, id FROM messages WHERE conversation_id = ${filled.at(-1)[1]}`)
+  await untilRefused(everybody.length, (n) => send(hostile, 'create_private', { target: everybody[n] }))
+  db.exec(`INSERT INTO messages (conversation_id, sender_id, created_at, body)
+    SELECT conversation_id, ${hostile}, unixepoch(), ${longText} FROM participants WHERE member_id = ${hostile}`)
+
+  await untilRefused(1000, (n) => send(hostile, 'save_reminder', { note: `${n}`.padEnd(500, 'x'), remind_at: 4e9 }))
+  await untilRefused(200, (n) =>
+    send(hostile, 'active_conversation', { device_id: `${n}`, native_fcm_token: `${n}`.padStart(4000, 'x') }),
+  )
   db.exec(`INSERT INTO stories (id, member_id, kind, file, file_mime, overlays, audience, created_at) ${upTo(350)}
     SELECT 'story ' || i, ${hostile}, 'image', i || '.jpg', 'image/jpeg', '[]', 'only', unixepoch() - i * 1728 FROM n`)
   db.exec('INSERT INTO story_members SELECT s.id, m.id FROM stories s JOIN members m ON m.id > 1')
-  return filled
+
+  const filled = Object.entries(left).map(([what, messages]) => [what, fillGroup(site, groups.pop(), ...messages)])
+  await untilRefused(20_000, async (n) => {
+    const sent = await send(hostile, 'send', { conversation_id: few.conversation_id, body: `http://127.0.0.1/${n}` })
+    return sent.ok ? send(hostile, 'delete_self', { message_id: sent.message.id }) : sent
+  })
+  return [...filled, ['links hidden from their sender', few.conversation_id]]
+}
+
+/** Some at a time, as scripts do. */
+async function untilRefused(most, ask) {
+  let n = 0
+  const goOn = async () => {
+    while (n < most) if (!(await ask(n++)).ok) n = most
+  }
+  await Promise.all(Array.from({ length: 8 }, goOn))
 }
 
 const upTo = (count) => `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${count})`
@@ -147,7 +171,7 @@ function fillGroup({ db }, id, count, columns) {
   db.exec(`INSERT INTO messages (${Object.keys(row)}) ${upTo(count)} SELECT ${Object.values(row)} FROM n`)
   db.exec(`INSERT INTO links SELECT id, conversation_id, 'http://a.hu', 0, 0 FROM messages
     WHERE conversation_id = ${id} AND body LIKE '%http%'`)
-  db.exec(`INSERT INTO reads SELECT m.id, p.member_id, unixepoch() - 60, 1 FROM participants p
+  db.exec(`INSERT OR IGNORE INTO reads SELECT m.id, p.member_id, unixepoch() - 60, 1 FROM participants p
     JOIN (SELECT * FROM messages WHERE conversation_id = ${id} ORDER BY id DESC LIMIT 400) m
     ON m.conversation_id = p.conversation_id AND m.sender_id <> p.member_id`)
   return id
@@ -157,10 +181,10 @@ function fillGroup({ db }, id, count, columns) {
 async function costsIn({ ask, send, work }, id, times) {
   const costs = []
   for (const asker of [friend, hostile]) {
+    const { conversation } = await send(asker, 'create_self')
     const { messages } = (await ask(asker, 'messages', { conversation_id: id, limit: 80, lean: 1 })).answer
     const ids = messages.map((message) => message.id)
     const { state_fingerprint, state_probe } = (await ask(asker, 'state')).answer
-    const { conversation } = await send(asker, 'create_self')
     for (const [at, [, action]] of requests({ ids }).entries()) {
       const cost = { what: `${asker === friend ? 'friend' : 'hostile'} ${action} ${at}`, needs: [] }
       for (let run = 0; run < times; run++) {
