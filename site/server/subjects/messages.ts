@@ -119,7 +119,7 @@ export const messages: Subject = {
 }
 
 /** The newest. Each may have hundreds of readers, and clients ask for those of the others when they come on screen. */
-const mostWithMarks = 80
+const mostWithMarks = 40
 
 function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Request): Answer {
   const { db } = site
