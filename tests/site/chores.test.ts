@@ -8,6 +8,7 @@ import { removeMember } from '../../site/server/accounts/member-removal.ts'
 import { placeOf } from '../../site/server/conversations/conversation-access.ts'
 import { openGroup, openPrivate, takeOut, addMembers } from '../../site/server/conversations/conversation-lifecycle.ts'
 import { conversationsFor } from '../../site/server/conversations/conversation-records.ts'
+import { noteLink } from '../../site/server/conversations/message-links.ts'
 import {
   firstUnreadId,
   markRead,
@@ -19,9 +20,11 @@ import { createChores } from '../../site/server/ground/chores.ts'
 import { migrate, openDatabase, type Database } from '../../site/server/ground/database.ts'
 import { createHub } from '../../site/server/ground/hub.ts'
 import type { Site } from '../../site/server/ground/site.ts'
-import type { Request } from '../../site/server/ground/subject.ts'
+import type { Answer, Request } from '../../site/server/ground/subject.ts'
 import { allMembers, createMember, hiddenBy } from '../../site/server/members/members.ts'
+import { openSiteAccount } from '../../site/server/members/site-accounts.ts'
 import { subjects } from '../../site/server/subjects.ts'
+import { messageChanges } from '../../site/server/subjects/message-changes.ts'
 import { stateSubject } from '../../site/server/web/state.ts'
 
 let folder: string
@@ -109,7 +112,7 @@ test('a thousand messages are read with one tap, and noted afterwards', () => {
   const ids = say(cid, anna, 1000)
   const openedAt = Date.now() / 1000
   const place = () => placeOf(site, caller(bence), cid)
-  expect(unreadCount(db, place())).toBe(1000)
+  expect(unreadCount(db, place())).toBe(100)
   expect(markRead(site, caller(bence), place())).toBe(1000)
   expect(unreadCount(db, place())).toBe(0)
   expect(rows('unread', bence)).toBeGreaterThan(0)
@@ -127,7 +130,7 @@ test('a thousand messages are read with one tap, and noted afterwards', () => {
   expect(db.get('SELECT min(at) AS first, max(at) AS last FROM reads')).toEqual({ first: openedAt, last: openedAt })
 })
 
-test('who has missed thousands of messages begins with the newest, and has them counted to a thousand', () => {
+test('who has missed thousands of messages begins with the newest, and has them counted to a hundred', () => {
   const cid = openGroup(db, anna, 'Nagy', [bence, reka])
   const ids = say(cid, anna, 2500)
   const other = openPrivate(db, anna, bence).id
@@ -135,9 +138,9 @@ test('who has missed thousands of messages begins with the newest, and has them 
   const { conversations } = conversationsFor({ ...site, keyedHash: () => '' }, bence)
   expect(conversations.map(({ id, unread }) => [id, unread])).toEqual([
     [other, 2],
-    [cid, 1000],
+    [cid, 100],
   ])
-  expect([unreadCount(db, placeOf(site, caller(bence), cid)), unreadMessages(db, bence)]).toEqual([1000, 1000])
+  expect([unreadCount(db, placeOf(site, caller(bence), cid)), unreadMessages(db, bence)]).toEqual([100, 1000])
   const openedAt = Date.now() / 1000
   const first = () => firstUnreadId(db, placeOf(site, caller(bence), cid), openedAt)
   const before = first()
@@ -202,4 +205,56 @@ test('who leaves the site is on no list at once, and in no table soon', () => {
     { id: shared, created_by: anna },
     { id: pair },
   ])
+})
+
+test('a group in which only its maker has written goes with them', () => {
+  const own = (name: string) => openGroup(db, bence, name, [anna, reka])
+  const [silent, loud, answered, left] = ['Üres', 'Hangos', 'Közös', 'Elhagyott'].map(own) as [
+    number,
+    number,
+    number,
+    number,
+  ]
+  const notices = openSiteAccount(db, 'Pelorix')
+  say(silent, notices)
+  for (const id of [loud, answered, left]) say(id, bence, 1200)
+  // Of somebody who is no longer there.
+  const kept = [...say(answered, reka), ...say(left, anna)]
+  takeOut(site, left, anna)
+
+  const told = vi.spyOn(site.hub, 'announce')
+  removeMember(site, bence)
+  vi.advanceTimersByTime(5000)
+  expect(db.all('SELECT id, created_by FROM conversations')).toEqual([
+    { id: answered, created_by: anna },
+    { id: left, created_by: reka },
+  ])
+  expect(db.all('SELECT id FROM messages ORDER BY id').map(({ id }) => id)).toEqual(kept)
+  for (const cid of [silent, loud]) {
+    expect(told).toHaveBeenCalledWith({ kind: 'state', cid }, expect.arrayContaining([anna, reka]))
+  }
+})
+
+test('what a member deletes for themselves has an end, and room again with a whole conversation', () => {
+  const [one, other] = [openPrivate(db, anna, bence).id, openPrivate(db, anna, reka).id]
+  const request = (fields: Answer) => ({ caller: caller(anna), fields }) as unknown as Request
+  const hide = (id: number) => messageChanges.actions!.delete_self!(site, request({ message_id: id }))
+  const [first, last] = [say(one, bence), say(other, reka)].flat() as [number, number]
+  db.write(() => say(one, bence, 19_999))
+  hide(last)
+  db.run('INSERT OR IGNORE INTO hidden_messages SELECT ?, id FROM messages WHERE id > ?', anna, last)
+  expect(() => hide(first)).toThrow('forbidden')
+  // A repeat, whose first answer was lost.
+  hide(last)
+  messageChanges.actions!.clear_conversation_for_me!(site, request({ conversation_id: one }))
+  expect(rows('hidden_messages', anna)).toBe(1)
+  hide(first)
+})
+
+test('of the links that wait for a preview the newest stay', () => {
+  const cid = openPrivate(db, anna, bence).id
+  const ids = say(cid, anna, 600)
+  for (const id of ids) noteLink(db, id, cid, 'https://pelda.hu/')
+  const waiting = db.all('SELECT message_id AS id FROM links WHERE next_try_at > 0').map(({ id }) => id)
+  expect(waiting).toEqual(ids.slice(-500))
 })

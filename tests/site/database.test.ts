@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { migrate, openDatabase } from '../../site/server/ground/database.ts'
 
 let folder: string
@@ -39,6 +39,19 @@ test('ids go on from the clock with the first write that a full disk lets throug
   expect(() => add('a'.repeat(100_000))).toThrow('full')
   expect(add('c')).toBeGreaterThanOrEqual(db.openedAt)
   db.close()
+})
+
+test('whoever upgrades a site with much in it reads why it is not there yet', () => {
+  const tell = vi.spyOn(console, 'log').mockImplementation(() => {})
+  const first = 'CREATE TABLE words (id INTEGER PRIMARY KEY AUTOINCREMENT, word TEXT)'
+  const told = [[first], [first], [first, 'CREATE INDEX words_in_order ON words (word)']].map((migrations) => {
+    const db = openDatabase(folder)
+    migrate(db, { words: { migrations } })
+    db.close()
+    return tell.mock.calls.splice(0).map(([, text]) => text)
+  })
+  tell.mockRestore()
+  expect(told).toEqual([[], [], [expect.stringContaining('új kiadás')]])
 })
 
 test('a folder belongs to one server, which leaves everything in one file', () => {

@@ -97,7 +97,11 @@ test('a conversation full of texts beyond the length of the message box opens wi
   let newest
   for (let time = 0; time < 60; time++) newest = await say(time % 2 ? bence : reka, 'ő'.repeat(10_000))
   const { messages, has_more_before } = await reka.api('messages', ask)
-  expect([messages.length, messages.at(-1).id, has_more_before]).toEqual([50, newest, 1])
+  expect([messages.length, messages.at(-1).id, has_more_before]).toEqual([20, newest, 1])
+  // Neither the device's copy nor what comes further up is longer, and both go on from there.
+  const before = messages[0].id
+  const older = await reka.api('messages', { conversation_id, before, limit: 320, archive_sync: 1 })
+  expect([older.messages.length, older.messages.at(-1).id, older.has_more_before]).toEqual([20, before - 1, 1])
 })
 
 test('nobody waits behind all that one member asks for', async () => {
@@ -138,14 +142,14 @@ test('changes for one member after the other end, too', () => {
   noteChangeForOthers(anybody)
 })
 
-test('a day has an end of those whom one member brings into groups', async () => {
+test('a week has an end of those whom one member brings into groups', async () => {
   const invite = async () => (await reka.api('create_group', { members: ['Anna', 'Bence'] })).conversation_id
   const conversation_id = await invite()
   const add = () => reka.api('add_group_members', { conversation_id, members: Array(1000).fill('Anna') })
   let added = 0
   while ((await add()).ok) added++
   expect(added).toBe(10)
-  expect(await add()).toMatchObject({ err: 'forbidden', detail: expect.stringContaining('Ma már nem') })
+  expect(await add()).toMatchObject({ err: 'forbidden', detail: expect.stringContaining('Ezen a héten') })
 })
 
 test('a reaction is one of those that members can choose', async () => {

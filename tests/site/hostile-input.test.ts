@@ -94,6 +94,9 @@ const sendRecords = () =>
   )
 const smallBoxes = box('ftyp', 'isom....') + box('free', 'x').repeat(49_000)
 const sendFilms = () => Promise.all(Array.from({ length: 10 }, () => sendPhoto(smallBoxes, 'film.mp4')))
+/** Each would be renamed, with a new checksum. */
+const emptyNotes = `\x89PNG\r\n\x1a\n${'\0\0\0\0tEXt....'.repeat(100_000)}`
+const sendNotes = () => Promise.all(Array.from({ length: 30 }, () => sendPhoto(emptyNotes, 'kép.png')))
 /** Nobody takes the answers. */
 async function askInOneGo(lines: number, requests: string): Promise<void> {
   const { port, hostname } = new URL(site.address)
@@ -151,6 +154,7 @@ const channels = Array.from({ length: 512 }, (_, id) => `${id + 1}-${'x'.repeat(
 const costly: [name: string, attack: () => Promise<unknown>][] = [
   ['a photo in pieces of nothing', () => sendPhoto(endlessPlaces)],
   ['films in many small boxes', sendFilms],
+  ['pictures full of empty notes', sendNotes],
   ['unfinished forms', () => beginRequests(60, form, records.join(''), anna.cookie)],
   ['bodies in splinters', () => beginRequests(30, 'Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(60_000))],
   ['records in one another without an end', sendRecords],
@@ -171,7 +175,7 @@ test.each(costly)('%s', async (_, attack) => {
 
 async function sendLinks(): Promise<number> {
   const body = Array.from({ length: 800 }, (_, at) => `http://a${at}`).join(' ')
-  for (const text of ['Egy', 'Kettő']) await anna.api('send', { conversation_id, body: `${text}: ${body}` })
+  for (let time = 0; time < 8; time++) await anna.api('send', { conversation_id, body: `${time}: ${body}` })
   const { links } = await bence.api('conversation_media_list', { conversation_id, kind: 'links', limit: 1000 })
   return links.length
 }
@@ -220,6 +224,11 @@ async function writeWithoutEnd(): Promise<number> {
   return goOn(() => reka.api('send', { conversation_id: conversation.id, body: 'x'.repeat(10_000) }))
 }
 
+async function renameWithoutEnd(): Promise<number> {
+  const { conversation_id: group } = await bence.api('create_group', { members: ['Anna', 'Réka'] })
+  return goOn((time) => bence.api('rename_conversation', { conversation_id: group, name: `Csapat ${time}` }))
+}
+
 const limited: [what: string, most: number, ask: () => Promise<number>][] = [
   ['links in a list', 1000, sendLinks],
   ['answers to pings', 200, () => speak(bence, { type: 'ping' }, 1000)],
@@ -229,10 +238,11 @@ const limited: [what: string, most: number, ask: () => Promise<number>][] = [
   ['overlong messages of a member in ten seconds', 50, writeWithoutEnd],
   ['browsers that a member adds in a day', 100, addBrowsers],
   [
-    'groups that a member makes in a day',
+    'groups that a member makes in a week',
     50,
     () => goOn((time) => anna.api('create_group', { name: `${time}`, members: ['Bence', 'Réka'] })),
   ],
+  ['names that a member gives to groups in an hour', 200, renameWithoutEnd],
 ]
 
 test.each(limited)('%s: %i', async (_, most, ask) => expect(await ask()).toBe(most))

@@ -4,7 +4,7 @@
  */
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { contentChanged, statusChanged } from '../conversations/conversation-access.ts'
+import { contentChanged, memberIdsOf, statusChanged } from '../conversations/conversation-access.ts'
 import { eraseConversation } from '../conversations/conversation-lifecycle.ts'
 import { discardUploads } from '../files/member-files.ts'
 import type { Database } from '../ground/database.ts'
@@ -56,8 +56,8 @@ function removeSome(site: Site): number | undefined {
   const member = db.get('SELECT id, avatar FROM members WHERE gone = 1 LIMIT 1')
   if (!member) return undefined
   const { id, avatar } = member
-  if (removeStory(site, id) || removePlace(site, id) || removeWords(site, id)) return 0
-  if (removeMarks(db, id) || removeTies(db, id) || removeNonces(db, id)) return 0
+  if (removeStory(site, id) || removeGroup(site, id) || removePlace(site, id) || removeWords(site, id)) return 0
+  if (removeMarks(db, id) || removeTies(db, id)) return 0
   db.run('DELETE FROM members WHERE id = ?', id)
   db.afterWrite(() => {
     if (avatar) rmSync(join(settings.avatarFolder, avatar), { force: true })
@@ -78,12 +78,55 @@ function removeStory(site: Site, memberId: number): boolean {
   return true
 }
 
+/**
+ * A group in which nobody else has written goes with its maker. They may have written a million messages there, so it is
+ * looked through bit by bit: their own place remembers how far.
+ */
+function removeGroup(site: Site, memberId: number): boolean {
+  const { db, hub } = site
+  const group = db.get(
+    `SELECT id, cleared_last_id FROM participants JOIN conversations ON id = conversation_id
+     WHERE member_id = ?1 AND created_by = ?1 AND type = 'group' LIMIT 1`,
+    memberId,
+  )
+  if (!group) return false
+  const next = db.all(
+    'SELECT id, sender_id FROM messages WHERE conversation_id = ? AND id > ? ORDER BY id LIMIT 500',
+    group.id,
+    group.cleared_last_id,
+  )
+  // The site's own accounts, below 0, tell of each new name.
+  if (next.some(({ sender_id }) => sender_id > 0 && sender_id !== memberId)) passOn(db, group.id, memberId)
+  else if (next.length) {
+    db.run(
+      'UPDATE participants SET cleared_last_id = ? WHERE conversation_id = ? AND member_id = ?',
+      next.at(-1)!.id,
+      group.id,
+      memberId,
+    )
+  } else {
+    hub.announce({ kind: 'state', cid: group.id }, memberIdsOf(db, group.id))
+    eraseConversation(site, group.id)
+  }
+  return true
+}
+
+/** As when the creator leaves a group: its rights go to the member who has been on the site longest. */
+const passOn = (db: Database, groupId: number, memberId: number) =>
+  db.run(
+    `UPDATE conversations SET created_by = (
+       SELECT min(member_id) FROM participants WHERE conversation_id = ?1 AND member_id <> ?2) WHERE id = ?1`,
+    groupId,
+    memberId,
+  )
+
 function removePlace(site: Site, memberId: number): boolean {
   const { db } = site
   const place = db.get('SELECT conversation_id AS id FROM participants WHERE member_id = ? LIMIT 1', memberId)
   if (!place) return false
-  handOver(site, place.id, memberId)
   db.run('DELETE FROM participants WHERE conversation_id = ? AND member_id = ?', place.id, memberId)
+  db.run(`UPDATE conversations SET name = ? WHERE id = ? AND type = 'private'`, goneTitle, place.id)
+  if (!memberIdsOf(db, place.id).length) eraseConversation(site, place.id)
   contentChanged(site, place.id)
   statusChanged(site, place.id)
   return true
@@ -132,30 +175,13 @@ const ties = [
   ['reactions', 'member_id', 'message_id'],
   ['hidden_messages', 'member_id', 'message_id'],
   ['story_views', 'member_id', 'story_id'],
+  ['story_members', 'member_id', 'story_id'],
+  ['story_reactions', 'member_id', 'id'],
+  ['spent_nonces', 'member_id', 'nonce'],
 ]
 
 const removeTies = (db: Database, memberId: number): boolean =>
   ties.some(([table, own, other]) => {
-    const some = `SELECT ${own}, ${other} FROM ${table} WHERE ${own} = ? LIMIT 50`
-    return db.run(`DELETE FROM ${table} WHERE (${own}, ${other}) IN (${some})`, memberId).changes > 0
+    const some = `SELECT ${other} FROM ${table} WHERE ${own} = ?1 LIMIT 50`
+    return db.run(`DELETE FROM ${table} WHERE ${own} = ?1 AND ${other} IN (${some})`, memberId).changes > 0
   })
-
-const removeNonces = (db: Database, memberId: number): boolean =>
-  db.run(
-    'DELETE FROM spent_nonces WHERE nonce IN (SELECT nonce FROM spent_nonces WHERE member_id = ? LIMIT 50)',
-    memberId,
-  ).changes > 0
-
-/** Makes a conversation do without the member; it ends when nobody else is in it. */
-function handOver(site: Site, conversationId: number, memberId: number): void {
-  const { db } = site
-  // As when the creator leaves a group: its rights pass on to the member who has been on the site longest.
-  const heir = db.get(
-    'SELECT min(member_id) AS id FROM participants WHERE conversation_id = ? AND member_id <> ?',
-    conversationId,
-    memberId,
-  )?.id
-  if (!heir) return eraseConversation(site, conversationId)
-  db.run(`UPDATE conversations SET name = ? WHERE id = ? AND type = 'private'`, goneTitle, conversationId)
-  db.run('UPDATE conversations SET created_by = ? WHERE id = ? AND created_by = ?', heir, conversationId, memberId)
-}

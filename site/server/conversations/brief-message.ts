@@ -3,7 +3,7 @@
  * it brings what a row shows, or whoever writes much in many groups would have everybody load it at each start.
  */
 import type { MessageRecord } from './message-records.ts'
-import { linksIn } from './message-text.ts'
+import { firstLinkIn } from './message-text.ts'
 
 /**
  * With its link card and what it answers. The client's composer writes no longer ones: what members have seen in the list
@@ -40,7 +40,7 @@ function cut(message: MessageRecord): void {
     body: beginningOf(body),
     reply: undefined,
     // A row tells of a link wherever it stands.
-    link_url: (String(message.link_url) || linksIn(body)[0] || '').slice(0, beginningLength),
+    link_url: (String(message.link_url) || firstLinkIn(body)).slice(0, beginningLength),
     link_title: '',
     link_description: '',
     link_image: '',

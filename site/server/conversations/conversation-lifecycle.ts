@@ -39,13 +39,15 @@ export function openPrivate(db: Database, memberId: number, peerId: number): { i
 /** Everybody in a group has the names of all in their list. */
 export const mostGroupMembers = 1000
 
-/** Ten groups of a thousand. */
-const mayInvite = atMost(10_000, 86_400_000)
+/** In a week: a group stands in the lists of others, whom nobody has asked, with the names of all. These are ten of a thousand. */
+const mayInvite = atMost(10_000, 7 * 86_400_000)
+/** However few are in it, a new group counts for so many. */
+export const leastOfGroup = 200
 
 /** For new groups and for those that there are. */
 export function noteInvitations(memberId: number, count: number): void {
   if (mayInvite(memberId, count)) return
-  throw new Refusal('forbidden', { detail: 'Ma már nem hívhatsz meg több tagot csoportokba.' })
+  throw new Refusal('forbidden', { detail: 'Ezen a héten már nem hívhatsz több tagot csoportokba.' })
 }
 
 export function openGroup(db: Database, creatorId: number, name: string, memberIds: number[]): number {

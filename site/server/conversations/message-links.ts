@@ -1,16 +1,13 @@
 /** Which messages hold a web address. Their previews are made later, one by one; the list of sent links reads here. */
 import type { Database } from '../ground/database.ts'
-import { linksIn } from './message-text.ts'
+import { firstLinkIn } from './message-text.ts'
 
-/**
- * Of one conversation. Every open page asks for the next one all the time, and each look goes through all of them; what is
- * older gets its preview when somebody sees it.
- */
-const mostWaiting = 10
+/** On the whole site: every open page has all of them looked through. An older one gets its preview when somebody sees it. */
+const mostWaiting = 500
 
 /** Call it for every new or changed text. Answers whether a preview will follow. */
 export function noteLink(db: Database, messageId: number, conversationId: number, body: string): boolean {
-  const [url = ''] = linksIn(body)
+  const url = firstLinkIn(body)
   db.run('DELETE FROM links WHERE message_id = ?', messageId)
   if (!URL.canParse(url)) return false
   db.run(
@@ -21,9 +18,7 @@ export function noteLink(db: Database, messageId: number, conversationId: number
   )
   db.run(
     `UPDATE links SET next_try_at = 0 WHERE message_id = (
-       SELECT message_id FROM links WHERE conversation_id = ? AND next_try_at > 0
-       ORDER BY message_id DESC LIMIT 1 OFFSET ${mostWaiting})`,
-    conversationId,
+       SELECT message_id FROM links WHERE next_try_at > 0 ORDER BY message_id DESC LIMIT 1 OFFSET ${mostWaiting})`,
   )
   return true
 }

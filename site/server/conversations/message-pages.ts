@@ -20,8 +20,11 @@ interface MessagePage {
 
 /** A complete page never holds more. */
 const mostMessages = 400
-/** Nor so many when they are longer than those of the message box: browsers lay out four million letters for seconds. */
-const [mostLetters, mostLongMessages] = [500_000, 50]
+/**
+ * No page has so many when they are longer than those of the message box: browsers lay out four million letters for seconds,
+ * and the site reads them for as long as it answers ten others.
+ */
+const [mostLetters, mostLongMessages] = [500_000, 20]
 const usualPage = 56
 /** With the first unread message, so that an opening shows what came before it. */
 const messagesAboveUnread = 8
@@ -57,10 +60,10 @@ export function messagePage(db: Database, place: Place, fields: Fields, firstUnr
 const limitOf = (fields: Fields) => Math.min(int(fields, 'limit') || usualPage, mostMessages)
 
 function plainRows(db: Database, place: Place, fields: Fields, ceiling: number): Row[] {
-  const limit = limitOf(fields)
   const above = int(fields, 'after')
-  const below = int(fields, 'before') || ceiling + 1
-  return above ? rowsBetween(db, place, { above, below, limit }) : newestRows(db, place, { below, limit })
+  const range = { above, below: int(fields, 'before') || ceiling + 1, limit: limitOf(fields) }
+  const limit = mostOf(db, place, range, above ? 'ASC' : 'DESC')
+  return above ? rowsBetween(db, place, { ...range, limit }) : newestRows(db, place, { ...range, limit })
 }
 
 /**
@@ -75,8 +78,9 @@ function addedSince(db: Database, place: Place, fields: Fields): Content | null 
   if (!after || !isSame) return null
   // Messages that the client got by other ways may have a hole before them.
   const above = Math.min(after, int(fields, 'content_base_id'))
-  const rows = rowsBetween(db, place, { above, limit: mostMessages + 1 })
-  return rows.length > mostOf(rows) ? null : { rows, mode: 'delta' }
+  const limit = mostOf(db, place, { above, limit: mostMessages })
+  const rows = rowsBetween(db, place, { above, limit: limit + 1 })
+  return rows.length > limit ? null : { rows, mode: 'delta' }
 }
 
 /** From the lowest message that the client shows, or that it needs, to the newest. */
@@ -86,18 +90,13 @@ function wholePage(db: Database, place: Place, fields: Fields, firstUnread: numb
   const lowestUnread = firstUnread && lowestOfNewest(db, place, { below: firstUnread + 1, limit: messagesAboveUnread })
   const lowestShown = floor || lowestOfNewest(db, place, { limit: limitOf(fields) })
   const lowest = lowestUnread ? Math.min(lowestShown, lowestUnread) : lowestShown
-  const rows = rowsBetween(db, place, { above: lowest - 1, limit: mostMessages + 1 })
-  const limit = mostOf(rows)
+  const limit = mostOf(db, place, { above: lowest - 1, limit: mostMessages })
+  const rows = rowsBetween(db, place, { above: lowest - 1, limit: limit + 1 })
   if (rows.length <= limit) return { mode, rows, floor: floor && lowest }
 
   const newest = newestRows(db, place, { limit })
   const holdsUnread = !firstUnread || newest[0]!.id <= firstUnread
   return { mode, rows: holdsUnread ? newest : rowsBetween(db, place, { above: lowestUnread - 1, limit }) }
-}
-
-function mostOf(rows: Row[]): number {
-  const letters = rows.reduce((sum, { body }) => sum + body.length, 0)
-  return letters > mostLetters ? mostLongMessages : mostMessages
 }
 
 interface Range {
@@ -112,6 +111,13 @@ const query = (columns: string, direction: 'ASC' | 'DESC') =>
 
 const valuesOf = (place: Place, { above = 0, below = newestPossible + 1, limit }: Range) =>
   [place.id, Math.max(above, place.cleared_last_id), below, place.member_id, limit] as const
+
+/** How many of the range's limit a page may hold. Their lengths are known without reading them. */
+function mostOf(db: Database, place: Place, range: Range, direction: 'ASC' | 'DESC' = 'ASC'): number {
+  const lengths = query('octet_length(body) AS length', direction)
+  const { letters } = db.get(`SELECT sum(length) AS letters FROM (${lengths})`, ...valuesOf(place, range))!
+  return letters > mostLetters ? Math.min(mostLongMessages, range.limit) : range.limit
+}
 
 /** The oldest of what lies between. */
 const rowsBetween = (db: Database, place: Place, range: Range): Row[] =>

@@ -35,9 +35,7 @@ export function messageRecords(
   if (!rows.length) return []
   const names = memberNames(db)
   const quotedIds = rows.map((row) => row.reply_to).filter(Boolean)
-  const quotedRows = new Map(
-    db.all(`SELECT * FROM messages WHERE id ${among}`, JSON.stringify(quotedIds)).map((row) => [row.id, row]),
-  )
+  const quotedRows = new Map(db.all(quotations, JSON.stringify(quotedIds)).map((row) => [row.id, row]))
   const ids = lean ? [] : rows.map((row) => row.id)
   const tellsReaders = (row: Row) =>
     !lean && (!reader || row.sender_id === reader || row.sender_id === siteIds.Weboldal)
@@ -50,8 +48,7 @@ export function messageRecords(
   const quoted = (id: number) => {
     const row = quotedRows.get(id)
     if (!row) return null
-    const content = contentOf({ ...row, body: row.body.slice(0, longestQuote) }, names)
-    return { deleted_at: row.deleted_at, reactions: reactions.get(id) ?? {}, ...content }
+    return { deleted_at: row.deleted_at, reactions: reactions.get(id) ?? {}, ...contentOf(row, names) }
   }
 
   // What is spread stands last in these records: at the beginning it makes them a hundred times slower to build.
@@ -90,6 +87,9 @@ const contentOf = (row: Row, names: Map<number, string>) => ({
 })
 
 const among = 'IN (SELECT value FROM json_each(?))'
+
+const quotations = `SELECT id, sender_id, deleted_at, substr(body, 1, ${longestQuote}) AS body, file, file_name, file_mime
+  FROM messages WHERE id ${among}`
 
 /**
  * So many readers of a message are named, those who have been on the site longest. Hardly a group has more; the

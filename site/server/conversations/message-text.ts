@@ -50,7 +50,13 @@ export function oneLine(text: string, longest: number): string {
 const unseen =
   /(\p{RI}{2}|[\d#*]\ufe0f\u20e3|\p{ExtPict}[\p{EMod}\ufe0f]?(?:[\u{e0020}-\u{e007e}]+\u{e007f})?(?:\u200d\p{ExtPict}[\p{EMod}\ufe0f]?)*)|[\p{Cf}\p{DI}]/gu
 
+const webAddress = /https?:\/\/[^\s<>'"]+/i
+const webAddresses = new RegExp(webAddress, 'gi')
+
 /** The web addresses in a text, each once, without the punctuation that follows them. */
 export const linksIn = (text: string): string[] => [
-  ...new Set((text.match(/https?:\/\/[^\s<>'"]+/gi) ?? []).map(withoutSentenceSigns)),
+  ...new Set([...new Set(text.match(webAddresses))].map(withoutSentenceSigns)),
 ]
+
+/** '' for none. A script's text may hold hundreds more. */
+export const firstLinkIn = (text: string): string => withoutSentenceSigns(webAddress.exec(text)?.[0] ?? '')

@@ -23,12 +23,14 @@ const latelySince = (openedAt: number): number => Math.max(openedAt, nowSeconds(
 
 /**
  * Whoever never opens a large group has hundreds of thousands of unread messages there, and each new one has them counted
- * again: no device shows more than "99+", or asks whether there are more than this.
+ * again: no device asks whether there are more than this.
  */
 const mostCounted = 1000
+/** Of one conversation: lists show "99+", and somebody may have hundreds of such groups. */
+const mostOfConversation = 100
 
-const countUnread = (condition: string): string =>
-  `(SELECT count(*) FROM (SELECT 1 FROM still_unread WHERE ${condition} LIMIT ${mostCounted}))`
+const countUnread = (condition: string, most = mostOfConversation): string =>
+  `(SELECT count(*) FROM (SELECT 1 FROM still_unread WHERE ${condition} LIMIT ${most}))`
 
 /** As the conversation list shows it: a conversation that was marked unread by hand counts as one message. */
 export function unreadCount(db: Database, place: Place): number {
@@ -55,7 +57,7 @@ export const unreadCounts = (db: Database, memberId: number, conversationIds: st
 
 /** In all conversations, for the badge of the app. */
 export const unreadMessages = (db: Database, memberId: number): number =>
-  db.get(`SELECT ${countUnread('member_id = ?')} AS count`, memberId)?.count ?? 0
+  db.get(`SELECT ${countUnread('member_id = ?', mostCounted)} AS count`, memberId)?.count ?? 0
 
 /** Nobody reads on through more messages, and their page would not bear them: whoever has missed more begins later. */
 const longestBacklog = 2000
@@ -192,7 +194,7 @@ function noteRead(
 export function leaveForLater({ db, chores }: Pick<Site, 'db' | 'chores'>, place: Place, at: number | null): number {
   const these = 'member_id = ?1 AND conversation_id = ?2'
   const { count, newest } = db.get(
-    `SELECT ${countUnread(these)} AS count,
+    `SELECT ${countUnread(these, mostCounted)} AS count,
        (SELECT message_id FROM still_unread WHERE ${these} ORDER BY message_id DESC LIMIT 1) AS newest`,
     place.member_id,
     place.id,

@@ -22,8 +22,8 @@ export interface PatchedFile {
 /** Longer than any list or note of a camera. */
 export const longestPiece = 64 * 1024
 /** Large pictures come in some thousand pieces. */
-const mostReads = 10_000
-/** Each takes ten times as long. A note as large as the file takes 800. */
+const mostReads = 20_000
+/** They take longer. A note as large as the file takes 800. */
 const mostWrites = 1500
 /** Real pictures have a few of whatever is looked for. */
 const mostPlaces = 100

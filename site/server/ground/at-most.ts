@@ -5,16 +5,13 @@
 export function atMost(most: number, withinMs: number): (who: number | string, amount?: number) => boolean {
   /** Those who began first stand first. */
   const taken = new Map<number | string, { since: number; amount: number }>()
-  const isOver = (since: number, now: number) => Math.abs(now - since) > withinMs
   return (who, amount = 1) => {
     const now = Date.now()
     for (const [other, { since }] of taken) {
-      if (!isOver(since, now)) break
+      if (Math.abs(now - since) <= withinMs) break
       taken.delete(other)
     }
-    const before = taken.get(who)
-    const own = before && !isOver(before.since, now) ? before : { since: now, amount: 0 }
-    if (own !== before) taken.delete(who)
+    const own = taken.get(who) ?? { since: now, amount: 0 }
     taken.set(who, own)
     if (own.amount >= most) return false
     own.amount += amount

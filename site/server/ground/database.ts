@@ -5,7 +5,7 @@
 import Libsql from 'libsql'
 import { join } from 'node:path'
 import { openDataFolder } from './data-folder.ts'
-import { guarded } from './report.ts'
+import { guarded, report } from './report.ts'
 import { WrongSetting } from './settings.ts'
 
 export type Value = string | number | null
@@ -157,16 +157,21 @@ function lockFolder(folder: string): Libsql.Database {
 /** Runs the statements that this data folder has not seen yet, subject by subject. */
 export function migrate(db: Database, subjects: Record<string, { migrations?: string[] }>): void {
   db.run('CREATE TABLE IF NOT EXISTS migrations (subject TEXT, number INTEGER, PRIMARY KEY (subject, number))')
-  // A new site counts from 1. On a full disk nothing can be written, but the site still has to start for its readers.
-  if (db.get('SELECT 1 FROM migrations')) db.beforeNextWrite(() => skipIds(db))
-  for (const [subject, { migrations = [] }] of Object.entries(subjects)) {
+  const steps = Object.entries(subjects).flatMap(([subject, { migrations = [] }]) => {
     const done = new Set(db.all('SELECT number FROM migrations WHERE subject = ?', subject).map((row) => row.number))
-    migrations.forEach((statement, number) => {
-      if (done.has(number)) return
-      db.write(() => {
-        db.run(statement)
-        db.run('INSERT INTO migrations VALUES (?, ?)', subject, number)
-      })
+    return migrations
+      .map((statement, number) => ({ subject, number, statement }))
+      .filter(({ number }) => !done.has(number))
+  })
+  // A new site counts from 1. On a full disk nothing can be written, but the site still has to start for its readers.
+  if (db.get('SELECT 1 FROM migrations')) {
+    db.beforeNextWrite(() => skipIds(db))
+    if (steps.length) report('A régi adatok átállnak az új kiadásra. Több millió üzenetnél ez percekig is eltarthat.')
+  }
+  for (const { subject, number, statement } of steps) {
+    db.write(() => {
+      db.run(statement)
+      db.run('INSERT INTO migrations VALUES (?, ?)', subject, number)
     })
   }
 }

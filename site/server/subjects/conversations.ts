@@ -4,6 +4,7 @@ import { forEver, memberIdsOf, placeOf, type Place } from '../conversations/conv
 import {
   eraseConversation,
   goOnErasing,
+  leastOfGroup,
   longestName,
   nameFrom,
   noteInvitations,
@@ -13,7 +14,6 @@ import {
 } from '../conversations/conversation-lifecycle.ts'
 import { conversationRecords, conversationsFor, ownSide } from '../conversations/conversation-records.ts'
 import { unreadCount } from '../conversations/read-marks.ts'
-import { atMost } from '../ground/at-most.ts'
 import { nowSeconds } from '../ground/clock.ts'
 import type { Value } from '../ground/database.ts'
 import { flag, has, int, text, texts } from '../ground/fields.ts'
@@ -109,8 +109,6 @@ const openedAnswer = (site: Site, place: Place): Answer => ({
   ...ownSide(place),
 })
 
-/** Each stands in the lists of others, whom nobody has asked, and stays there. */
-const mayOpenGroup = atMost(50, 7 * 86_400_000)
 const repeatSeconds = 300
 
 function createGroup(site: Site, { caller, fields }: Request): Answer {
@@ -132,10 +130,7 @@ function createGroup(site: Site, { caller, fields }: Request): Answer {
       nowSeconds() - repeatSeconds,
     )
     .find(({ id }) => isSameSet(memberIdsOf(db, id), [caller.id, ...invited]))
-  if (!repeated && !mayOpenGroup(caller.id)) {
-    throw new Refusal('forbidden', { detail: 'Ezen a héten nem hozhatsz létre több csoportot.' })
-  }
-  if (!repeated) noteInvitations(caller.id, invited.length)
+  if (!repeated) noteInvitations(caller.id, Math.max(invited.length, leastOfGroup))
   const id = repeated?.id ?? openGroup(db, caller.id, name, invited)
   if (!repeated) site.hub.announce({ kind: 'state', cid: id }, [caller.id, ...invited])
   return openedAnswer(site, placeOf(site, caller, id))

@@ -9,6 +9,7 @@ import { flag, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
+import { noteChangeForOthers } from '../members/changes-for-others.ts'
 import { openSiteAccount } from '../members/site-accounts.ts'
 
 export const groups: Subject = {
@@ -61,6 +62,8 @@ function setNickname({ db, hub }: Site, { member_id, peer_id }: Place, name: str
 
 function renameForAll(site: Site, place: Place, name: string): void {
   requireWriting(place)
+  // What the site tells of it stays when the member goes.
+  noteChangeForOthers(place.member_id)
   const { db, hub } = site
   db.write(() => {
     db.run('UPDATE conversations SET name = ? WHERE id = ?', name, place.id)

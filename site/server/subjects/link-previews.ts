@@ -27,8 +27,11 @@ export const linkPreviews: Subject = {
     `CREATE INDEX links_without_preview ON links (next_try_at) WHERE next_try_at > 0`,
     // They were what the pages called themselves. Without one, clients name the link's own host.
     `UPDATE messages SET link_site = '' WHERE link_site <> ''`,
-    // Every new link looks for the oldest of them.
-    'CREATE INDEX links_that_wait ON links (conversation_id, message_id) WHERE next_try_at > 0',
+    // Those that wait have an end, and each new one looks for the oldest.
+    `UPDATE links SET next_try_at = 0 WHERE next_try_at > 0 AND message_id NOT IN (
+       SELECT message_id FROM links WHERE next_try_at > 0 ORDER BY message_id DESC LIMIT 500)`,
+    'DROP INDEX links_without_preview',
+    'CREATE INDEX links_that_wait ON links (message_id) WHERE next_try_at > 0',
   ],
   actions: { link_preview_work: buildOne },
   reads: {

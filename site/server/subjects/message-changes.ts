@@ -138,10 +138,6 @@ function deleteForSelf(site: Site, { caller, fields }: Request): Answer {
   const messageId = int(fields, 'message_id')
   const found = messageOf(site, caller, messageId)
   if (!found) return { message_id: messageId }
-  const { hidden } = db.get('SELECT count(*) AS hidden FROM hidden_messages WHERE member_id = ?', caller.id)!
-  if (hidden >= mostHidden) {
-    throw new Refusal('forbidden', { detail: 'Túl sok üzenetet töröltél csak magadnak. Töröld inkább a beszélgetést.' })
-  }
   db.write(() => {
     const { changes } = db.run(
       'INSERT OR IGNORE INTO hidden_messages (member_id, message_id) VALUES (?, ?)',
@@ -149,6 +145,12 @@ function deleteForSelf(site: Site, { caller, fields }: Request): Answer {
       messageId,
     )
     if (!changes) return
+    const { hidden } = db.get('SELECT count(*) AS hidden FROM hidden_messages WHERE member_id = ?', caller.id)!
+    if (hidden > mostHidden) {
+      const detail =
+        'Túl sok üzenetet töröltél csak magadnál. Ha egy egész privát beszélgetést törölsz, újra lesz hely.'
+      throw new Refusal('forbidden', { detail })
+    }
     db.run('DELETE FROM unread WHERE message_id = ? AND member_id = ?', messageId, caller.id)
     contentChanged(site, found.place.id)
     hub.announce(deletionOf(found.message), [caller.id])
@@ -171,6 +173,12 @@ function clearConversation(site: Site, { caller, fields }: Request): Answer {
       cutoff,
       place.id,
       caller.id,
+    )
+    // What is gone with the conversation needs no word of its own.
+    db.run(
+      `DELETE FROM hidden_messages WHERE member_id = ? AND (SELECT conversation_id FROM messages WHERE id = message_id) = ?`,
+      caller.id,
+      place.id,
     )
     leaveForLater(site, place, null)
     if (place.type === 'private') eraseWhatNobodyHas(site, place)

@@ -118,6 +118,9 @@ export const messages: Subject = {
   start: noteReadings,
 }
 
+/** The newest. Each may have hundreds of readers, and clients ask for those of the others when they come on screen. */
+const mostWithMarks = 40
+
 function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Request): Answer {
   const { db } = site
   const place = currentPlace(site, caller, fields)
@@ -139,7 +142,10 @@ function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Requ
   const marksRead = fromClient && flag(fields, 'mark_read') && !isArchive
   const newlyRead = marksRead ? unlessFull(() => markRead(site, caller, place), 0) : 0
 
-  const messages = messageRecords(site, page.rows, { lean: lean || isArchive, reader: caller.id })
+  const messages = [
+    ...messageRecords(site, page.rows.slice(0, -mostWithMarks), { lean: true }),
+    ...messageRecords(site, page.rows.slice(-mostWithMarks), { lean: lean || isArchive, reader: caller.id }),
+  ]
   if (isArchive || (lean && isOpening)) addShownMarks(site, messages, place, isOpening ? firstUnread : undefined)
   for (const message of messages) message.was_unread_for_me = wasUnread.has(message.id) ? 1 : 0
   const newest = lastMessageId(db, place)
@@ -189,7 +195,7 @@ function addShownMarks({ db }: Site, messages: MessageRecord[], place: Place, fi
   const own = memberNames(db).get(place.member_id)
   // Nobody is shown who has read the messages of others, but for the website's.
   const ofMember = messages.filter(({ sender }) => sender === own)
-  const withReaders = place.type === 'common' ? seenFirst(messages, firstUnread) : ofMember
+  const withReaders = place.type === 'common' ? seenFirst(messages, firstUnread) : ofMember.slice(-mostWithMarks)
   const seen = seenOf(db, idsOf(withReaders))
   const reactions = reactionsOf(db, idsOf(messages))
   for (const message of messages) {

@@ -58,12 +58,11 @@ function sentImages(site: Site, place: Place, limit: number): Answer[] {
   }))
 }
 
-/** In letters: a thousand ordinary ones. To search a thousand full of links would hold up everybody for 0.2 s. */
-const mostSearched = 200_000
-
 function sentLinks(site: Site, place: Place, limit: number): Answer[] {
   const messages = site.db.all(
-    `SELECT m.*, links.url FROM links JOIN messages m ON m.id = links.message_id
+    `SELECT m.id, m.sender_id, m.created_at, octet_length(m.body) AS length, m.link_site, m.link_title,
+       m.link_description, m.link_image, links.url
+     FROM links JOIN messages m ON m.id = links.message_id
      WHERE links.conversation_id = ? AND links.message_id > ? AND ${stillThere}
      ORDER BY links.message_id DESC LIMIT ?`,
     ...valuesOf(place, limit),
@@ -75,19 +74,33 @@ function sentLinks(site: Site, place: Place, limit: number): Answer[] {
     description: message.link_description,
     image: message.link_image,
   }))
+  const texts = newestTexts(site, messages)
   const links: Answer[] = []
-  let searched = 0
+  let found = 0
   // The preview is that of the first link; the others follow it with their address alone.
-  for (const [at, { id, sender, created_at, can_delete, ...link }] of firstLinks.entries()) {
-    if (links.length >= limit) break
+  for (const { id, sender, created_at, can_delete, ...link } of firstLinks) {
+    // Also those that lead nowhere: a script writes thousands.
+    if (found >= limit) break
     const common = { id, sender, created_at, can_delete }
-    const { body } = messages[at]!
-    searched += body.length
-    const found = searched > mostSearched ? [] : linksIn(body)
-    const others = found.filter((url) => url !== link.url && URL.canParse(url))
+    const all = linksIn(texts.get(Number(id)) ?? '')
+    found += all.length
+    const others = all.filter((url) => url !== link.url && URL.canParse(url))
     links.push({ ...common, ...link }, ...others.map((url) => ({ ...common, url })))
   }
   return links.slice(0, limit)
+}
+
+/** In bytes, more than people write in a thousand messages: a script's texts would be searched for ten times as long. */
+const mostSearched = 500_000
+
+function newestTexts({ db }: Site, messages: Row[]): Map<number, string> {
+  let room = mostSearched
+  const ids = messages.filter(({ length }) => (room -= length) >= 0).map(({ id }) => id)
+  const texts = db.all(
+    'SELECT id, body FROM messages WHERE id IN (SELECT value FROM json_each(?))',
+    JSON.stringify(ids),
+  )
+  return new Map(texts.map(({ id, body }) => [id, body]))
 }
 
 const valuesOf = (place: Place, limit: number) => [place.id, place.cleared_last_id, place.member_id, limit] as const

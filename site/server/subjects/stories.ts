@@ -66,6 +66,9 @@ export const stories: Subject = {
     `INSERT OR IGNORE INTO files_to_look_at SELECT file FROM stories WHERE file <> ''`,
     // The name that its maker's device gives it.
     `ALTER TABLE stories ADD COLUMN client_nonce TEXT NOT NULL DEFAULT ''`,
+    // Each story may name everybody, and whoever goes is looked for in all of them.
+    'CREATE INDEX story_members_of_member ON story_members (member_id)',
+    'CREATE INDEX story_reactions_of_member ON story_reactions (member_id)',
   ],
 
   actions: {
@@ -85,12 +88,15 @@ export const stories: Subject = {
       stories: records(
         db,
         caller,
-        db.all(
-          'SELECT * FROM stories WHERE member_id = ? AND created_at <= ? ORDER BY created_at DESC, number DESC LIMIT ?',
-          caller.id,
-          lastExpiry(),
-          mostArchived,
-        ),
+        db
+          .all(
+            'SELECT * FROM stories WHERE member_id = ? AND created_at <= ? ORDER BY created_at DESC, number DESC LIMIT ?',
+            caller.id,
+            lastExpiry(),
+            mostArchived,
+          )
+          // Whoever else could see them can't any more.
+          .map((story) => ({ ...story, audience: 'private' })),
       ),
     }),
     story_viewers: ({ db }, { caller, fields }) => ({
@@ -323,15 +329,9 @@ const ownSide = (db: Database, { id, audience, acknowledged }: Row, names: Map<n
   view_count: db.get('SELECT count(*) AS count FROM story_views WHERE story_id = ?', id)?.count,
   owner_ack_count: acknowledged ?? undefined,
   audience,
-  members: chosenFor(db, id).map((memberId) => names.get(memberId)),
+  members: choosing.includes(audience)
+    ? db
+        .all('SELECT member_id FROM story_members WHERE story_id = ? ORDER BY rowid', id)
+        .map(({ member_id }) => names.get(member_id))
+    : [],
 })
-
-/** One JSON text, since the driver hands it over fastest: an archive may name everybody a thousand times. */
-const chosenFor = (db: Database, storyId: string): number[] =>
-  JSON.parse(
-    db.get(
-      `SELECT json_group_array(member_id) AS list FROM (
-         SELECT member_id FROM story_members WHERE story_id = ? ORDER BY rowid)`,
-      storyId,
-    )!.list,
-  )

@@ -77,16 +77,16 @@ export async function readText(body: Readable, most = longestTextBytes): Promise
   return Buffer.concat(chunks).toString('utf8')
 }
 
-/** Many may come in together, and none knows of the others. */
 const lookEveryBytes = 1024 * 1024
 
+/** Many may come in together, and none knows of the others. */
 async function* whileThereIsRoom(file: Readable, folder: string): AsyncGenerator<Buffer> {
-  let bytes = 0
+  let unseenBytes = lookEveryBytes
   for await (const chunk of file as AsyncIterable<Buffer>) {
-    bytes += chunk.length
-    if (bytes > lookEveryBytes) {
+    unseenBytes += chunk.length
+    if (unseenBytes > lookEveryBytes) {
       if (!(await hasRoomForFiles(folder))) throw new Refusal('disk_full')
-      bytes = 0
+      unseenBytes = 0
     }
     yield chunk
   }
@@ -114,7 +114,6 @@ export async function readForm(request: FastifyRequest, folder: string): Promise
         name: part.filename ?? '',
         mime: part.mimetype,
       }
-      if (!(await hasRoomForFiles(folder))) throw new Refusal('disk_full')
       form.files.push({ ...file, size: 0 })
       // Flushed: what refers to it may be stored at once.
       await pipeline(whileThereIsRoom(part.file, folder), createWriteStream(file.path, { mode: 0o600, flush: true }))
