@@ -1,6 +1,6 @@
 // One member with a script has left on the site whatever the limits allow in a day, groups and stories in a week. A row
-// for every request that then is more than three times the work, and more than 5 ms: all others wait for it, whether a
-// friend asks or that member. Only Linux tells how much the one thread that answers has worked.
+// for every request that then makes more than three times the work, and more than 5 ms of it: the site does one thing
+// after the other, so all wait, whoever asks. Only Linux tells how much one thread has worked.
 import Libsql from 'libsql'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -16,90 +16,91 @@ const mostTimes = 3
 const [hostile, friend] = [1, 2]
 const friendsName = 'Bence Kovács'
 
-/** Each fills a group of its own: how many messages, and what stands in their columns. */
-const ordinary = [500, { body: `'Ha ráérsz, nézd meg: http://a.hu/' || i`, sender_id: '3 + i % 400' }]
 const longText = `replace(hex(zeroblob(800)), '00', 'http://a.hu ')`
+/** What fills a group: how many messages, and what stands in their columns. */
+const ordinary = [500, { sender_id: '1 + i % 2', body: `'Ha ráérsz, nézd meg: http://a.hu/' || i` }]
+/** Only the room on the disk ends these. */
 const left = {
-  'messages taken back': [400_000, { deleted_at: 1 }],
-  'long texts full of links': [1000, { body: longText, reply_to: 1 }],
-  'files of a letter': [300_000, { file: `'msg_' || i || '.txt'`, file_mime: `'text/plain'` }],
-  'short links': [400_000, { body: `'http://a.hu/' || i` }],
-  'photos of one album': [300_000, { body: `'a'`, client_nonce: `'media_batch_1_' || i` }],
+  'Texts taken back': [400_000, { deleted_at: 1 }],
+  'Long texts': [1000, { body: longText, reply_to: 1 }],
+  'Small files': [300_000, { file: `'msg_' || i || '.txt'`, file_mime: `'text/plain'` }],
+  'Photos of one album': [300_000, { body: `'a'`, client_nonce: `'media_batch_${hostile}_' || i` }],
+  Links: [400_000, { body: `'http://a.hu/' || i` }],
 }
 
 /**
- * `id`: the group; `ids`: of its newest messages; `own`: what the asker has just written elsewhere; `n` is new each time.
- * What adds to the group comes last: it would stand before what is there.
+ * `ids`: of the newest messages in a group; `message_id`: what the asker has just written elsewhere; `n` is new each time.
+ * What adds to the group comes last: it would hide what is there.
  */
-const requests = ({ id: conversation_id, ids, own: message_id, asker, held, n }) => [
-  ['ask', 'state', { brief_last: 1 }],
-  ['ask', 'state', { ...held, state_changes: 1, brief_last: 1 }],
-  ['ask', 'presence_overview'],
-  ['ask', 'typing_overview'],
-  ['ask', 'conversation_probe', { conversation_id }],
-  ['ask', 'messages', { conversation_id, lean: 1, open_anchor: 1, content_sync: 1 }],
-  ['ask', 'messages', { conversation_id, limit: 80, lean: 1, before: ids[0] }],
-  [
+const requests = ({ asker, conversation_id, ids, message_id, held, n }) => ({
+  'the state': ['ask', 'state', { brief_last: 1 }],
+  'the state after a change': ['ask', 'state', { ...held, brief_last: 1, state_changes: 1 }],
+  'who is there': ['ask', 'presence_overview'],
+  'who writes': ['ask', 'typing_overview'],
+  'a probe': ['ask', 'conversation_probe', { conversation_id }],
+  'an opening': ['ask', 'messages', { conversation_id, lean: 1, content_sync: 1, open_anchor: 1 }],
+  'a page after a change': [
     'ask',
     'messages',
-    { conversation_id, limit: 80, lean: 1, content_sync: 1, after: ids.at(-1), content_floor: ids[0] },
+    { conversation_id, lean: 1, content_sync: 1, after: ids.at(-1), content_floor: ids[0] },
   ],
-  ['ask', 'messages', { conversation_id, limit: 320, archive_sync: 1 }],
-  ['ask', 'messages', { conversation_id, limit: 400 }],
-  ['ask', 'seen_status', { conversation_id, ids: ids.join() }],
-  ['ask', 'story_list'],
-  ['ask', 'story_archive'],
-  ['ask', 'member_visibility_get'],
-  ['send', 'conversation_media_list', { conversation_id, kind: 'images' }],
-  ['send', 'conversation_media_list', { conversation_id, kind: 'links' }],
-  ['send', 'link_preview_work'],
-  ['send', 'reminders'],
-  ['send', 'due_reminders', { shown: [] }],
-  ['send', 'my_login_devices'],
-  ['send', 'halvo_member_login_devices'],
-  ['send', 'halvo_member_access_overview'],
-  ['send', 'delivery_ack', { receipts: ids.map((id) => ({ message_id: id })) }],
-  ['send', 'mark_read_fast', { conversation_id, message_ids: ids }],
-  ['send', 'read_clear_notify', { conversation_id }],
-  ['send', 'conversation_list_action', { conversation_id, action: 'pin' }],
-  ['send', 'active_conversation', { visible: 1, device_id: 'new', native_fcm_token: `${n}`.padStart(50, 'z') }],
-  ['send', 'save_reminder', { note: 'Kenyér', remind_at: 4e9 }],
-  ['send', 'save_profile', { name: `Tag ${n}` }],
-  ['send', 'sos_start', { no_gps: 1 }],
-  ['send', 'edit_message', { message_id, body: `Mégis ${n}` }],
-  ['send', 'react', { message_id, reaction: 'heart' }],
-  ['send', 'delete_message', { message_id }],
-  ['send', 'delete_message', { message_id, erase: 1 }],
-  ['send', 'delete_message', { client_nonce: `media_batch_${asker}_${n}` }],
-  ['send', 'delete_self', { message_id: ids[n % ids.length] }],
-  ['send', 'send', { conversation_id, body: 'Itt', client_nonce: `media_batch_${asker}_${n}` }],
-  ['send', 'send', { conversation_id, body: `http://127.0.0.1/${n}` }],
-  ['send', 'rename_conversation', { conversation_id, name: `Mi ${n}` }],
-]
+  'older messages': ['ask', 'messages', { conversation_id, lean: 1, before: ids[0] }],
+  'a page for the archive': ['ask', 'messages', { conversation_id, limit: 320, archive_sync: 1 }],
+  'the longest page': ['ask', 'messages', { conversation_id, limit: 400 }],
+  'who has seen them': ['ask', 'seen_status', { conversation_id, ids: ids.join() }],
+  stories: ['ask', 'story_list'],
+  'old stories': ['ask', 'story_archive'],
+  'who may see whom': ['ask', 'member_visibility_get'],
+  'sent pictures': ['send', 'conversation_media_list', { conversation_id, kind: 'images' }],
+  'sent links': ['send', 'conversation_media_list', { conversation_id, kind: 'links' }],
+  'a link’s preview': ['send', 'link_preview_work'],
+  reminders: ['send', 'reminders'],
+  'due reminders': ['send', 'due_reminders', { shown: [] }],
+  'own devices': ['send', 'my_login_devices'],
+  'everybody’s devices': ['send', 'halvo_member_login_devices'],
+  'everybody’s logins': ['send', 'halvo_member_access_overview'],
+  deliveries: ['send', 'delivery_ack', { receipts: ids.map((id) => ({ message_id: id })) }],
+  'read marks': ['send', 'mark_read_fast', { conversation_id, message_ids: ids }],
+  'the end of a notification': ['send', 'read_clear_notify', { conversation_id }],
+  'a pin': ['send', 'conversation_list_action', { conversation_id, action: 'pin' }],
+  'a phone': [
+    'send',
+    'active_conversation',
+    { visible: 1, device_id: 'new', native_fcm_token: `${n}`.padStart(50, 'z') },
+  ],
+  'a reminder': ['send', 'save_reminder', { note: 'Kenyér', remind_at: 4e9 }],
+  'a new name': ['send', 'save_profile', { name: `Tag ${n}` }],
+  'an alarm': ['send', 'sos_start', { no_gps: 1 }],
+  'an edit': ['send', 'edit_message', { message_id, body: `Mégis ${n}` }],
+  'a reaction': ['send', 'react', { message_id, reaction: 'heart' }],
+  'a text taken back': ['send', 'delete_message', { message_id }],
+  'a text erased': ['send', 'delete_message', { message_id, erase: 1 }],
+  'a text that never came': ['send', 'delete_message', { client_nonce: `media_batch_${asker}_${n}` }],
+  'a text hidden': ['send', 'delete_self', { message_id: ids[n % ids.length] }],
+  'a photo of an album': ['send', 'send', { conversation_id, body: 'Itt', client_nonce: `media_batch_${asker}_${n}` }],
+  'a link': ['send', 'send', { conversation_id, body: `http://127.0.0.1/${n}` }],
+  'a group’s new name': ['send', 'rename_conversation', { conversation_id, name: `Mi ${n}` }],
+})
 
 export async function* fullHouseRows({ buildFolder }, times) {
   const { site, close } = await openHouse(buildFolder)
   try {
-    const { conversation_id } = await openGroup(site, 'Mindenki')
-    const before = await costsIn(site, fillGroup(site, conversation_id, ...ordinary), times)
-    const worst = before.map(() => ({ needs: [0] }))
-    for (const [what, group] of await fill(site)) {
-      for (const [at, cost] of (await costsIn(site, group, times)).entries())
-        if (median(cost.needs) > median(worst[at].needs)) worst[at] = { ...cost, what: `${cost.what}: ${what}` }
+    const group = await openGroup(site, 'Mindenki')
+    fillGroup(site, group, ...ordinary)
+    const before = await worksIn(site, group, times)
+    const worst = new Map()
+    for (const [left, id] of await fill(site)) {
+      for (const [what, needs] of await worksIn(site, id, times)) {
+        if (median(needs) <= median(worst.get(what)?.needs ?? [0])) continue
+        worst.set(what, { what: `${left}: ${what}`, needs, floor: before.get(what), goal: mostTimes })
+      }
     }
-    for (const [at, row] of worst.entries()) {
-      const floor = before[at].needs
-      if (process.env.ALL || median(row.needs) > Math.max(longestMs, mostTimes * median(floor)))
-        yield { ...row, floor, goal: mostTimes }
-    }
+    for (const row of worst.values())
+      if (median(row.needs) > Math.max(longestMs, mostTimes * median(row.floor))) yield row
   } finally {
     close()
   }
 }
-
-/** With the friend and some others. */
-const openGroup = ({ send, everybody }, name, others = 199) =>
-  send(hostile, 'create_group', { name, members: [friendsName, ...everybody.slice(0, others)] })
 
 async function openHouse(buildFolder) {
   const dataFolder = mkdtempSync(join(tmpdir(), 'chat-bench-'))
@@ -112,46 +113,49 @@ async function openHouse(buildFolder) {
   }
   // Also when a measurement fails.
   process.once('exit', close)
-  const asking = askersOf({ sessions: { [hostile]: reader, [friend]: writer } }, address)
-  const { people_directory: everybody } = (await asking.ask(hostile, 'state')).answer
-  const db = new Libsql(join(dataFolder, 'chat.db'))
-  /** In ms, whatever else the machine does. */
-  const work = () =>
-    Number(readFileSync(`/proc/${server.pid}/task/${server.pid}/schedstat`, 'utf8').split(' ')[0]) / 1e6
-  return { site: { ...asking, everybody, db, work }, close }
+  const { ask, send } = askersOf({ sessions: { [hostile]: reader, [friend]: writer } }, address)
+  const site = {
+    ask: async (...request) => (await ask(...request)).answer,
+    send,
+    db: new Libsql(join(dataFolder, 'chat.db')),
+    /** In ms, whatever else the machine does. */
+    work: () => Number(readFileSync(`/proc/${server.pid}/task/${server.pid}/schedstat`, 'utf8').split(' ')[0]) / 1e6,
+  }
+  const { people_directory } = await site.ask(hostile, 'state')
+  return { site: { ...site, everybody: people_directory }, close }
 }
+
+/** With the friend and some others. Answers its id, undefined when the site refuses it. */
+const openGroup = async ({ send, everybody }, name, others = 199) =>
+  (await send(hostile, 'create_group', { name, members: [friendsName, ...everybody.slice(0, others)] })).conversation_id
 
 /** Answers what is left in which group. */
 async function fill(site) {
   const { db, send, everybody } = site
   const few = await openGroup(site, 'Hárman', 2)
   const groups = []
-  await untilRefused(350, async (n) => {
-    const answer = await openGroup(site, `Gyertek ${n}`)
-    if (answer.ok) groups.push(answer.conversation_id)
-    return answer
-  })
-  // The others are invited on other days.
-  db.exec(`INSERT OR IGNORE INTO participants (conversation_id, member_id)
-    SELECT c.id, m.id FROM conversations c JOIN members m ON m.id > 0 WHERE c.name LIKE 'Gyertek%'`)
-  await untilRefused(everybody.length, (n) => send(hostile, 'create_private', { target: everybody[n] }))
+  for (let id; (id = await openGroup(site, `Gyertek ${groups.length}`));) groups.push(id)
+  for (const target of everybody) await send(hostile, 'create_private', { target })
   db.exec(`INSERT INTO messages (conversation_id, sender_id, created_at, body)
     SELECT conversation_id, ${hostile}, unixepoch(), ${longText} FROM participants WHERE member_id = ${hostile}`)
+  db.exec(`INSERT INTO stories (id, member_id, kind, file, file_mime, overlays, audience, created_at) ${upTo(350)}
+    SELECT 'story ' || i, ${hostile}, 'image', i || '.jpg', 'image/jpeg', '[]', 'only', unixepoch() - i * 1728 FROM n`)
+  db.exec('INSERT INTO story_members SELECT s.id, m.id FROM stories s JOIN members m ON m.id > 1')
+  const filled = Object.entries(left).map(([what, messages]) => {
+    const id = groups.pop()
+    fillGroup(site, id, ...messages)
+    return [what, id]
+  })
 
   await untilRefused(1000, (n) => send(hostile, 'save_reminder', { note: `${n}`.padEnd(500, 'x'), remind_at: 4e9 }))
   await untilRefused(200, (n) =>
     send(hostile, 'active_conversation', { device_id: `${n}`, native_fcm_token: `${n}`.padStart(4000, 'x') }),
   )
-  db.exec(`INSERT INTO stories (id, member_id, kind, file, file_mime, overlays, audience, created_at) ${upTo(350)}
-    SELECT 'story ' || i, ${hostile}, 'image', i || '.jpg', 'image/jpeg', '[]', 'only', unixepoch() - i * 1728 FROM n`)
-  db.exec('INSERT INTO story_members SELECT s.id, m.id FROM stories s JOIN members m ON m.id > 1')
-
-  const filled = Object.entries(left).map(([what, messages]) => [what, fillGroup(site, groups.pop(), ...messages)])
   await untilRefused(20_000, async (n) => {
-    const sent = await send(hostile, 'send', { conversation_id: few.conversation_id, body: `http://127.0.0.1/${n}` })
+    const sent = await send(hostile, 'send', { conversation_id: few, body: `http://127.0.0.1/${n}` })
     return sent.ok ? send(hostile, 'delete_self', { message_id: sent.message.id }) : sent
   })
-  return [...filled, ['links hidden from their sender', few.conversation_id]]
+  return [...filled, ['Hidden links', few]]
 }
 
 /** Some at a time, as scripts do. */
@@ -165,43 +169,45 @@ async function untilRefused(most, ask) {
 
 const upTo = (count) => `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${count})`
 
-/** As the site's actions leave it there. */
+/** As the site's actions leave it there. All have read the newest. */
 function fillGroup({ db }, id, count, columns) {
   const row = { conversation_id: id, sender_id: hostile, created_at: 'unixepoch()', ...columns }
   db.exec(`INSERT INTO messages (${Object.keys(row)}) ${upTo(count)} SELECT ${Object.values(row)} FROM n`)
   db.exec(`INSERT INTO links SELECT id, conversation_id, 'http://a.hu', 0, 0 FROM messages
     WHERE conversation_id = ${id} AND body LIKE '%http%'`)
-  db.exec(`INSERT OR IGNORE INTO reads SELECT m.id, p.member_id, unixepoch() - 60, 1 FROM participants p
+  db.exec(`INSERT INTO reads SELECT m.id, p.member_id, unixepoch() - 60, 1 FROM participants p
     JOIN (SELECT * FROM messages WHERE conversation_id = ${id} ORDER BY id DESC LIMIT 400) m
     ON m.conversation_id = p.conversation_id AND m.sender_id <> p.member_id`)
-  return id
 }
 
-/** Of each request, asked by each of the two. */
-async function costsIn({ ask, send, work }, id, times) {
-  const costs = []
+/** For each request of each of the two, how much work it makes. */
+async function worksIn({ ask, send, work }, conversation_id, times) {
+  const known = {}
   for (const asker of [friend, hostile]) {
+    const { state_fingerprint, state_probe } = await ask(asker, 'state')
+    const { messages } = await ask(asker, 'messages', { conversation_id, limit: 80, lean: 1 })
     const { conversation } = await send(asker, 'create_self')
-    const { messages } = (await ask(asker, 'messages', { conversation_id: id, limit: 80, lean: 1 })).answer
-    const ids = messages.map((message) => message.id)
-    const { state_fingerprint, state_probe } = (await ask(asker, 'state')).answer
-    for (const [at, [, action]] of requests({ ids }).entries()) {
-      const cost = { what: `${asker === friend ? 'friend' : 'hostile'} ${action} ${at}`, needs: [] }
+    const ids = messages.map(({ id }) => id)
+    known[asker] = { asker, conversation_id, ids, notes: conversation.id, held: { state_fingerprint, state_probe } }
+  }
+  const works = new Map()
+  for (const what of Object.keys(requests({ ids: [] }))) {
+    for (const asker of [friend, hostile]) {
+      const needs = []
       for (let run = 0; run < times; run++) {
-        const { message } = await send(asker, 'send', { conversation_id: conversation.id, body: 'Kenyér' })
-        const known = { id, ids, asker, own: message.id, held: { state_fingerprint, state_probe }, n: Date.now() + run }
-        const [how, , fields] = requests(known)[at]
+        const { message } = await send(asker, 'send', { conversation_id: known[asker].notes, body: 'Kenyér' })
+        const [how, action, fields] = requests({ ...known[asker], message_id: message.id, n: Date.now() })[what]
         const start = work()
-        const answer = await (how === 'ask' ? ask : send)(asker, action, fields)
-        if (process.env.SAY && !(answer.answer ?? answer).ok) console.error(cost.what, JSON.stringify(answer))
+        const { ok, err } = await { ask, send }[how](asker, action, fields)
         // What follows an answer, such as pushes, belongs to it.
         await passing(5)
-        cost.needs.push(work() - start)
+        needs.push(work() - start)
+        if (!ok && asker === friend) throw new Error(`${action} is refused: ${err}`)
       }
-      costs.push(cost)
+      works.set(`${what} for ${asker === friend ? 'a friend' : 'whoever left them'}`, needs)
     }
   }
-  return costs
+  return works
 }
 
 const median = (samples) => samples.toSorted((one, other) => one - other)[samples.length >> 1]
