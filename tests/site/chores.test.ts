@@ -240,7 +240,7 @@ test('what a member deletes for themselves has an end, and room again with a who
   const request = (fields: Answer) => ({ caller: caller(anna), fields }) as unknown as Request
   const hide = (id: number) => messageChanges.actions!.delete_self!(site, request({ message_id: id }))
   const [first, last] = [say(one, bence), say(other, reka)].flat() as [number, number]
-  db.write(() => say(one, bence, 19_999))
+  db.write(() => say(one, bence, 9999))
   hide(last)
   db.run('INSERT OR IGNORE INTO hidden_messages SELECT ?, id FROM messages WHERE id > ?', anna, last)
   expect(() => hide(first)).toThrow('forbidden')

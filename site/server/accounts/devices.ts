@@ -27,7 +27,7 @@ const refreshSeconds = 300
 const mostDevices = 200
 
 /** Of one member: each push goes to all of them. An older one gives way, and comes back when its app is opened. */
-const mostPhones = 20
+const mostPhones = 10
 
 /** Answers the id of the device's record; a request that describes none comes from the session's device. */
 export function noteDevice({ db }: Pick<Site, 'db'>, caller: Caller, asker: Asker): number {

@@ -52,8 +52,8 @@ export function messagePage(db: Database, place: Place, fields: Fields, firstUnr
   const last = page.rows.at(-1)?.id ?? after
   return {
     ...page,
-    hasMoreBefore: rowsBetween(db, place, { below: first, limit: 1 }).length > 0,
-    hasMoreAfter: rowsBetween(db, place, { above: last, below: ceiling + 1, limit: 1 }).length > 0,
+    hasMoreBefore: isAny(db, place, { below: first }),
+    hasMoreAfter: isAny(db, place, { above: last, below: ceiling + 1 }),
   }
 }
 
@@ -62,8 +62,7 @@ const limitOf = (fields: Fields) => Math.min(int(fields, 'limit') || usualPage, 
 function plainRows(db: Database, place: Place, fields: Fields, ceiling: number): Row[] {
   const above = int(fields, 'after')
   const range = { above, below: int(fields, 'before') || ceiling + 1, limit: limitOf(fields) }
-  const limit = mostOf(db, place, range, above ? 'ASC' : 'DESC')
-  return above ? rowsBetween(db, place, { ...range, limit }) : newestRows(db, place, { ...range, limit })
+  return (above ? oldestOf(db, place, range) : newestOf(db, place, range)).rows
 }
 
 /**
@@ -78,9 +77,8 @@ function addedSince(db: Database, place: Place, fields: Fields): Content | null 
   if (!after || !isSame) return null
   // Messages that the client got by other ways may have a hole before them.
   const above = Math.min(after, int(fields, 'content_base_id'))
-  const limit = mostOf(db, place, { above, limit: mostMessages })
-  const rows = rowsBetween(db, place, { above, limit: limit + 1 })
-  return rows.length > limit ? null : { rows, mode: 'delta' }
+  const { rows, isCut } = oldestOf(db, place, { above, limit: mostMessages })
+  return isCut ? null : { rows, mode: 'delta' }
 }
 
 /** From the lowest message that the client shows, or that it needs, to the newest. */
@@ -90,13 +88,12 @@ function wholePage(db: Database, place: Place, fields: Fields, firstUnread: numb
   const lowestUnread = firstUnread && lowestOfNewest(db, place, { below: firstUnread + 1, limit: messagesAboveUnread })
   const lowestShown = floor || lowestOfNewest(db, place, { limit: limitOf(fields) })
   const lowest = lowestUnread ? Math.min(lowestShown, lowestUnread) : lowestShown
-  const limit = mostOf(db, place, { above: lowest - 1, limit: mostMessages })
-  const rows = rowsBetween(db, place, { above: lowest - 1, limit: limit + 1 })
-  if (rows.length <= limit) return { mode, rows, floor: floor && lowest }
+  const all = oldestOf(db, place, { above: lowest - 1, limit: mostMessages })
+  if (!all.isCut) return { mode, rows: all.rows, floor: floor && lowest }
 
-  const newest = newestRows(db, place, { limit })
-  const holdsUnread = !firstUnread || newest[0]!.id <= firstUnread
-  return { mode, rows: holdsUnread ? newest : rowsBetween(db, place, { above: lowestUnread - 1, limit }) }
+  const { rows } = newestOf(db, place, { limit: mostMessages })
+  const holdsUnread = !firstUnread || rows[0]!.id <= firstUnread
+  return { mode, rows: holdsUnread ? rows : oldestOf(db, place, { above: lowestUnread - 1, limit: mostMessages }).rows }
 }
 
 interface Range {
@@ -112,19 +109,27 @@ const query = (columns: string, direction: 'ASC' | 'DESC') =>
 const valuesOf = (place: Place, { above = 0, below = newestPossible + 1, limit }: Range) =>
   [place.id, Math.max(above, place.cleared_last_id), below, place.member_id, limit] as const
 
-/** How many of the range's limit a page may hold. Their lengths are known without reading them. */
-function mostOf(db: Database, place: Place, range: Range, direction: 'ASC' | 'DESC' = 'ASC'): number {
-  const lengths = query('octet_length(body) AS length', direction)
-  const { letters } = db.get(`SELECT sum(length) AS letters FROM (${lengths})`, ...valuesOf(place, range))!
-  return letters > mostLetters ? Math.min(mostLongMessages, range.limit) : range.limit
-}
+/** `isCut`: there are more. Texts are only read once their lengths tell how many the page may hold. */
+const rowsOf =
+  (direction: 'ASC' | 'DESC') =>
+  (db: Database, place: Place, range: Range): { rows: Row[]; isCut: boolean } => {
+    const values = valuesOf(place, { ...range, limit: range.limit + 1 })
+    const found = db.all(query('id, octet_length(body) AS length', direction), ...values)
+    const letters = found.reduce((sum, { length }) => sum + length, 0)
+    const ids = found.slice(0, letters > mostLetters ? Math.min(mostLongMessages, range.limit) : range.limit)
+    const rows = db.all(
+      'SELECT * FROM messages WHERE id IN (SELECT value FROM json_each(?)) ORDER BY id',
+      JSON.stringify(ids.map(({ id }) => id)),
+    )
+    return { rows, isCut: found.length > ids.length }
+  }
 
-/** The oldest of what lies between. */
-const rowsBetween = (db: Database, place: Place, range: Range): Row[] =>
-  db.all(query('*', 'ASC'), ...valuesOf(place, range))
+/** Of what lies between. */
+const oldestOf = rowsOf('ASC')
+const newestOf = rowsOf('DESC')
 
-const newestRows = (db: Database, place: Place, range: Range): Row[] =>
-  db.all(query('*', 'DESC'), ...valuesOf(place, range)).reverse()
+const isAny = (db: Database, place: Place, range: Omit<Range, 'limit'>): boolean =>
+  db.get(query('id', 'ASC'), ...valuesOf(place, { ...range, limit: 1 })) !== undefined
 
 /** 0 when there are none. */
 export const lowestOfNewest = (db: Database, place: Place, range: Range): number =>

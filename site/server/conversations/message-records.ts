@@ -101,12 +101,9 @@ const mostReaders = 300
 export const seenOf = (db: Database, messageIds: number[], names = memberNames(db)) =>
   gathered(
     db,
-    `SELECT json_array(r.message_id, r.member_id, r.at) AS entry
-     FROM messages m CROSS JOIN reads r ON r.message_id = m.id
-     WHERE m.id ${among} AND r.member_id IN (
-       SELECT member_id FROM reads WHERE message_id = m.id AND shown = 1 AND member_id <> m.sender_id
-       ORDER BY member_id LIMIT ${mostReaders})
-     ORDER BY r.at, r.member_id`,
+    `SELECT * FROM (
+       SELECT member_id, at AS value FROM reads WHERE message_id = m.id AND shown = 1 AND member_id <> m.sender_id
+       ORDER BY member_id LIMIT ${mostReaders}) ORDER BY value, member_id`,
     messageIds,
     (memberId, at) => ({ name: names.get(memberId) ?? '', at: Math.floor(Number(at)) }),
   )
@@ -127,11 +124,7 @@ export function deliveredOf(db: Database, messageIds: number[], seen: Readers, n
 const unreadDeliveries = (db: Database, messageIds: number[], names: Map<number, string>): Readers =>
   gathered(
     db,
-    `SELECT json_array(d.message_id, d.member_id) AS entry
-     FROM messages m CROSS JOIN deliveries d ON d.message_id = m.id
-     WHERE m.id ${among} AND d.member_id IN (
-       SELECT member_id FROM deliveries WHERE message_id = m.id ORDER BY member_id LIMIT ${mostReaders})
-     ORDER BY d.member_id`,
+    `SELECT member_id, 0 AS value FROM deliveries WHERE message_id = m.id ORDER BY member_id LIMIT ${mostReaders}`,
     messageIds,
     (memberId) => ({ name: names.get(memberId) ?? '' }),
   )
@@ -140,28 +133,33 @@ const unreadDeliveries = (db: Database, messageIds: number[], names: Map<number,
 export function reactionsOf(db: Database, messageIds: number[], names = memberNames(db)) {
   const entries = gathered(
     db,
-    `SELECT json_array(message_id, member_id, reaction) AS entry FROM reactions WHERE message_id ${among}
-     ORDER BY member_id`,
+    'SELECT member_id, reaction AS value FROM reactions WHERE message_id = m.id ORDER BY member_id',
     messageIds,
     (memberId, reaction) => [names.get(memberId) ?? '', String(reaction)] as const,
   )
   return new Map([...entries].map(([id, pairs]): [number, Record<string, string>] => [id, Object.fromEntries(pairs)]))
 }
 
-/** Takes the entries of many messages as one JSON text, which the driver hands over fastest. */
+/**
+ * What `query` finds for each message `m`: a `value` for each `member_id`. Messages without any are left out. One JSON text
+ * is what the driver hands over fastest, and one list for each message takes a fifth of the time that one for all does.
+ */
 function gathered<T>(
   db: Database,
   query: string,
   messageIds: number[],
   read: (memberId: number, value: unknown) => T,
 ): Map<number, T[]> {
-  const byMessage = new Map<number, T[]>()
-  if (!messageIds.length) return byMessage
-  const row = db.get(`SELECT json_group_array(json(entry)) AS list FROM (${query})`, JSON.stringify(messageIds))
-  for (const [id, memberId, value] of JSON.parse(row?.list ?? '[]')) {
-    const entries = byMessage.get(id)
-    if (entries) entries.push(read(memberId, value))
-    else byMessage.set(id, [read(memberId, value)])
-  }
-  return byMessage
+  if (!messageIds.length) return new Map()
+  const entries = `SELECT json_group_array(json_array(member_id, value)) FROM (${query})`
+  const { list } = db.get(
+    `SELECT json_group_array(json_array(id, json((${entries})))) AS list FROM messages m WHERE id ${among}`,
+    JSON.stringify(messageIds),
+  )!
+  const found: [id: number, entries: [number, unknown][]][] = JSON.parse(list)
+  return new Map(
+    found
+      .filter(([, all]) => all.length)
+      .map(([id, all]) => [id, all.map(([memberId, value]) => read(memberId, value))]),
+  )
 }

@@ -166,7 +166,7 @@ export function migrate(db: Database, subjects: Record<string, { migrations?: st
   // A new site counts from 1. On a full disk nothing can be written, but the site still has to start for its readers.
   if (db.get('SELECT 1 FROM migrations')) {
     db.beforeNextWrite(() => skipIds(db))
-    if (steps.length) report('A régi adatok átállnak az új kiadásra. Több millió üzenetnél ez percekig is eltarthat.')
+    if (steps.length) report('A régi adatok átállnak az új kiadásra. Több millió üzenetnél ez eltarthat egy percig.')
   }
   for (const { subject, number, statement } of steps) {
     db.write(() => {

@@ -129,8 +129,8 @@ export function eraseMessage(site: Site, message: Row): void {
 const deletionOf = (message: Row) =>
   ({ kind: 'message_delete', cid: message.conversation_id, mid: message.id }) as const
 
-/** Of one member: whatever they open looks through them. Ten a day are not so many in five years. */
-const mostHidden = 20_000
+/** Of one member: whatever they open looks through them. Five a day are not so many in five years. */
+const mostHidden = 10_000
 
 /** Everybody else keeps the message; that its conversation changed is told to all, which does no harm. */
 function deleteForSelf(site: Site, { caller, fields }: Request): Answer {

@@ -329,9 +329,15 @@ const ownSide = (db: Database, { id, audience, acknowledged }: Row, names: Map<n
   view_count: db.get('SELECT count(*) AS count FROM story_views WHERE story_id = ?', id)?.count,
   owner_ack_count: acknowledged ?? undefined,
   audience,
-  members: choosing.includes(audience)
-    ? db
-        .all('SELECT member_id FROM story_members WHERE story_id = ? ORDER BY rowid', id)
-        .map(({ member_id }) => names.get(member_id))
-    : [],
+  members: choosing.includes(audience) ? chosenFor(db, id).map((memberId) => names.get(memberId)) : [],
 })
+
+/** One JSON text, since the driver hands it over fastest: each story may name everybody. */
+const chosenFor = (db: Database, storyId: string): number[] =>
+  JSON.parse(
+    db.get(
+      `SELECT json_group_array(member_id) AS list FROM (
+         SELECT member_id FROM story_members WHERE story_id = ? ORDER BY rowid)`,
+      storyId,
+    )!.list,
+  )
