@@ -1,5 +1,6 @@
 // `npm run bench`: what the chat needs on a phone four times slower than this machine, beside what the browser alone
-// needs to show the same, and beside what members would have elsewhere. Names of rooms as arguments run only those:
+// needs to show the same, and beside what members would have elsewhere; and what holds up the site. Names of rooms as
+// arguments run only those:
 //   node tools/bench.mjs list history
 import { join } from 'node:path'
 import { ensureChromium, ensurePackages, root } from './setup.mjs'
@@ -28,7 +29,7 @@ const times = Number(process.env.BENCH_TIMES || 9)
 const columns = [
   { title: `Medians of ${times} runs`, width: -58 },
   { title: 'needs', width: 22 },
-  { title: 'the browser alone', width: 22 },
+  { title: 'compared with', width: 22 },
   { title: 'ratio', width: 6 },
   { title: 'goal', width: 18 },
   { title: '', width: -7 },
