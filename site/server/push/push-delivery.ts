@@ -23,7 +23,7 @@ const tryAgainAfterMs = [5000, 60_000]
 const lifeSeconds = 7 * 86_400
 /**
  * Of one device. A script makes ever new reminders, and a phone that is off takes none of them. Nobody has news of so many
- * conversations: what gives way is never told.
+ * conversations: a message that gives way is never told of, a reminder is tried again.
  */
 const mostWaiting = 1000
 
