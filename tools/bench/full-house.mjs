@@ -2,7 +2,7 @@
 // for every request that then makes more than three times the work, and more than 5 ms of it: the site does one thing
 // after the other, so all wait, whoever asks. Only Linux tells how much one thread has worked.
 import Libsql from 'libsql'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as passing } from 'node:timers/promises'
@@ -21,11 +21,11 @@ const longText = `replace(hex(zeroblob(800)), '00', 'http://a.hu ')`
 const ordinary = [500, { sender_id: '1 + i % 2', body: `'Ha ráérsz, nézd meg: http://a.hu/' || i` }]
 /** Only the room on the disk ends these. */
 const left = {
-  'Texts taken back': [400_000, { deleted_at: 1 }],
-  'Long texts': [1000, { body: longText, reply_to: 1 }],
-  'Small files': [300_000, { file: `'msg_' || i || '.txt'`, file_mime: `'text/plain'` }],
-  'Photos of one album': [300_000, { body: `'a'`, client_nonce: `'media_batch_${hostile}_' || i` }],
-  Links: [400_000, { body: `'http://a.hu/' || i` }],
+  'texts taken back': [400_000, { deleted_at: 1 }],
+  'long texts': [1000, { body: longText, reply_to: 1 }],
+  'small files': [300_000, { file: `'msg_' || i || '.txt'`, file_mime: `'text/plain'` }],
+  'photos of one album': [300_000, { body: `'a'`, client_nonce: `'media_batch_${hostile}_' || i` }],
+  links: [400_000, { body: `'http://a.hu/' || i` }],
 }
 
 /**
@@ -33,66 +33,66 @@ const left = {
  * What adds to the group comes last: it would hide what is there.
  */
 const requests = ({ asker, conversation_id, ids, message_id, held, n }) => ({
-  'the state': ['ask', 'state', { brief_last: 1 }],
-  'the state after a change': ['ask', 'state', { ...held, brief_last: 1, state_changes: 1 }],
-  'who is there': ['ask', 'presence_overview'],
-  'who writes': ['ask', 'typing_overview'],
-  'a probe': ['ask', 'conversation_probe', { conversation_id }],
-  'an opening': ['ask', 'messages', { conversation_id, lean: 1, content_sync: 1, open_anchor: 1 }],
-  'a page after a change': [
+  'The state': ['ask', 'state', { brief_last: 1 }],
+  'The state after a change': ['ask', 'state', { ...held, brief_last: 1, state_changes: 1 }],
+  'Who is there': ['ask', 'presence_overview'],
+  'Who writes': ['ask', 'typing_overview'],
+  'A probe': ['ask', 'conversation_probe', { conversation_id }],
+  'An opening': ['ask', 'messages', { conversation_id, lean: 1, content_sync: 1, open_anchor: 1 }],
+  'A page after a change': [
     'ask',
     'messages',
     { conversation_id, lean: 1, content_sync: 1, after: ids.at(-1), content_floor: ids[0] },
   ],
-  'older messages': ['ask', 'messages', { conversation_id, lean: 1, before: ids[0] }],
-  'a page for the archive': ['ask', 'messages', { conversation_id, limit: 320, archive_sync: 1 }],
-  'the longest page': ['ask', 'messages', { conversation_id, limit: 400 }],
-  'who has seen them': ['ask', 'seen_status', { conversation_id, ids: ids.join() }],
-  stories: ['ask', 'story_list'],
-  'old stories': ['ask', 'story_archive'],
-  'who may see whom': ['ask', 'member_visibility_get'],
-  'sent pictures': ['send', 'conversation_media_list', { conversation_id, kind: 'images' }],
-  'sent links': ['send', 'conversation_media_list', { conversation_id, kind: 'links' }],
-  'a link’s preview': ['send', 'link_preview_work'],
-  reminders: ['send', 'reminders'],
-  'due reminders': ['send', 'due_reminders', { shown: [] }],
-  'own devices': ['send', 'my_login_devices'],
-  'everybody’s devices': ['send', 'halvo_member_login_devices'],
-  'everybody’s logins': ['send', 'halvo_member_access_overview'],
-  deliveries: ['send', 'delivery_ack', { receipts: ids.map((id) => ({ message_id: id })) }],
-  'read marks': ['send', 'mark_read_fast', { conversation_id, message_ids: ids }],
-  'the end of a notification': ['send', 'read_clear_notify', { conversation_id }],
-  'a pin': ['send', 'conversation_list_action', { conversation_id, action: 'pin' }],
-  'a phone': [
+  'Older messages': ['ask', 'messages', { conversation_id, lean: 1, before: ids[0] }],
+  'A page for the archive': ['ask', 'messages', { conversation_id, limit: 320, archive_sync: 1 }],
+  'The longest page': ['ask', 'messages', { conversation_id, limit: 400 }],
+  'Who has seen them': ['ask', 'seen_status', { conversation_id, ids: ids.join() }],
+  Stories: ['ask', 'story_list'],
+  'Old stories': ['ask', 'story_archive'],
+  'Who may see whom': ['ask', 'member_visibility_get'],
+  'Sent pictures': ['send', 'conversation_media_list', { conversation_id, kind: 'images' }],
+  'Sent links': ['send', 'conversation_media_list', { conversation_id, kind: 'links' }],
+  'A link’s preview': ['send', 'link_preview_work'],
+  Reminders: ['send', 'reminders'],
+  'Due reminders': ['send', 'due_reminders', { shown: [] }],
+  'Own devices': ['send', 'my_login_devices'],
+  'Everybody’s devices': ['send', 'halvo_member_login_devices'],
+  'Everybody’s logins': ['send', 'halvo_member_access_overview'],
+  Deliveries: ['send', 'delivery_ack', { receipts: ids.map((id) => ({ message_id: id })) }],
+  'Read marks': ['send', 'mark_read_fast', { conversation_id, message_ids: ids }],
+  'The end of a notification': ['send', 'read_clear_notify', { conversation_id }],
+  'A pin': ['send', 'conversation_list_action', { conversation_id, action: 'pin' }],
+  'A phone': [
     'send',
     'active_conversation',
     { visible: 1, device_id: 'new', native_fcm_token: `${n}`.padStart(50, 'z') },
   ],
-  'a reminder': ['send', 'save_reminder', { note: 'Kenyér', remind_at: 4e9 }],
-  'a new name': ['send', 'save_profile', { name: `Tag ${n}` }],
-  'an alarm': ['send', 'sos_start', { no_gps: 1 }],
-  'an edit': ['send', 'edit_message', { message_id, body: `Mégis ${n}` }],
-  'a reaction': ['send', 'react', { message_id, reaction: 'heart' }],
-  'a text taken back': ['send', 'delete_message', { message_id }],
-  'a text erased': ['send', 'delete_message', { message_id, erase: 1 }],
-  'a text that never came': ['send', 'delete_message', { client_nonce: `media_batch_${asker}_${n}` }],
-  'a text hidden': ['send', 'delete_self', { message_id: ids[n % ids.length] }],
-  'a photo of an album': ['send', 'send', { conversation_id, body: 'Itt', client_nonce: `media_batch_${asker}_${n}` }],
-  'a link': ['send', 'send', { conversation_id, body: `http://127.0.0.1/${n}` }],
-  'a group’s new name': ['send', 'rename_conversation', { conversation_id, name: `Mi ${n}` }],
+  'A reminder': ['send', 'save_reminder', { note: 'Kenyér', remind_at: 4e9 }],
+  'A new name': ['send', 'save_profile', { name: `Tag ${n}` }],
+  'An alarm': ['send', 'sos_start', { no_gps: 1 }],
+  'An edit': ['send', 'edit_message', { message_id, body: `Mégis ${n}` }],
+  'A reaction': ['send', 'react', { message_id, reaction: 'heart' }],
+  'A text taken back': ['send', 'delete_message', { message_id }],
+  'A text erased': ['send', 'delete_message', { message_id, erase: 1 }],
+  'A text that never came': ['send', 'delete_message', { client_nonce: `media_batch_${asker}_${n}` }],
+  'A text hidden': ['send', 'delete_self', { message_id: ids[n % ids.length] }],
+  'A photo of an album': ['send', 'send', { conversation_id, body: 'Itt', client_nonce: `media_batch_${asker}_${n}` }],
+  'A link': ['send', 'send', { conversation_id, body: `http://127.0.0.1/${n}` }],
+  'A group’s new name': ['send', 'rename_conversation', { conversation_id, name: `Mi ${n}` }],
 })
 
 export async function* fullHouseRows({ buildFolder }, times) {
   const { site, close } = await openHouse(buildFolder)
   try {
-    const group = await openGroup(site, 'Mindenki')
-    fillGroup(site, group, ...ordinary)
-    const before = await worksIn(site, group, times)
+    const { conversation_id } = await openGroup(site, 'Mindenki')
+    fillGroup(site, conversation_id, ...ordinary)
+    const before = await worksIn(site, conversation_id, times)
     const worst = new Map()
     for (const [left, id] of await fill(site)) {
       for (const [what, needs] of await worksIn(site, id, times)) {
         if (median(needs) <= median(worst.get(what)?.needs ?? [0])) continue
-        worst.set(what, { what: `${left}: ${what}`, needs, floor: before.get(what), goal: mostTimes })
+        worst.set(what, { what: `${what}, group of ${left}`, needs, floor: before.get(what), goal: mostTimes })
       }
     }
     for (const row of worst.values())
@@ -106,36 +106,34 @@ async function openHouse(buildFolder) {
   const dataFolder = mkdtempSync(join(tmpdir(), 'chat-bench-'))
   const { makeCommunity } = await bundled('tools/bench/community.ts')
   const { reader, writer } = makeCommunity(dataFolder, buildFolder)
-  const { server, address } = await serve(buildFolder, dataFolder, { CHAT_OWNER: friendsName })
-  const close = () => {
-    server.kill()
-    rmSync(dataFolder, { recursive: true, force: true })
-  }
-  // Also when a measurement fails.
-  process.once('exit', close)
+  const { address, pid, close } = await serve(buildFolder, dataFolder, { CHAT_OWNER: friendsName })
   const { ask, send } = askersOf({ sessions: { [hostile]: reader, [friend]: writer } }, address)
   const site = {
     ask: async (...request) => (await ask(...request)).answer,
     send,
     db: new Libsql(join(dataFolder, 'chat.db')),
     /** In ms, whatever else the machine does. */
-    work: () => Number(readFileSync(`/proc/${server.pid}/task/${server.pid}/schedstat`, 'utf8').split(' ')[0]) / 1e6,
+    work: () => Number(readFileSync(`/proc/${pid}/task/${pid}/schedstat`, 'utf8').split(' ')[0]) / 1e6,
   }
   const { people_directory } = await site.ask(hostile, 'state')
   return { site: { ...site, everybody: people_directory }, close }
 }
 
-/** With the friend and some others. Answers its id, undefined when the site refuses it. */
-const openGroup = async ({ send, everybody }, name, others = 199) =>
-  (await send(hostile, 'create_group', { name, members: [friendsName, ...everybody.slice(0, others)] })).conversation_id
+/** With the friend and some others. */
+const openGroup = ({ send, everybody }, name, others = 199) =>
+  send(hostile, 'create_group', { name, members: [friendsName, ...everybody.slice(0, others)] })
 
 /** Answers what is left in which group. */
 async function fill(site) {
   const { db, send, everybody } = site
-  const few = await openGroup(site, 'Hárman', 2)
+  const { conversation_id: few } = await openGroup(site, 'Hárman', 2)
   const groups = []
-  for (let id; (id = await openGroup(site, `Gyertek ${groups.length}`));) groups.push(id)
-  for (const target of everybody) await send(hostile, 'create_private', { target })
+  await untilRefused(350, async (n) => {
+    const answer = await openGroup(site, `Gyertek ${n}`)
+    if (answer.ok) groups.push(answer.conversation_id)
+    return answer
+  })
+  await untilRefused(everybody.length, (n) => send(hostile, 'create_private', { target: everybody[n] }))
   db.exec(`INSERT INTO messages (conversation_id, sender_id, created_at, body)
     SELECT conversation_id, ${hostile}, unixepoch(), ${longText} FROM participants WHERE member_id = ${hostile}`)
   db.exec(`INSERT INTO stories (id, member_id, kind, file, file_mime, overlays, audience, created_at) ${upTo(350)}
@@ -155,7 +153,7 @@ async function fill(site) {
     const sent = await send(hostile, 'send', { conversation_id: few, body: `http://127.0.0.1/${n}` })
     return sent.ok ? send(hostile, 'delete_self', { message_id: sent.message.id }) : sent
   })
-  return [...filled, ['Hidden links', few]]
+  return [...filled, ['hidden links', few]]
 }
 
 /** Some at a time, as scripts do. */

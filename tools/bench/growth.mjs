@@ -55,18 +55,9 @@ async function openLargeSite(buildFolder) {
     renameSync(unfinished, kept)
   }
   const dataFolder = mkdtempSync(join(tmpdir(), 'chat-bench-'))
-  let server
-  const close = () => {
-    server?.kill()
-    rmSync(dataFolder, { recursive: true, force: true })
-  }
-  // Also when a measurement fails.
-  process.once('exit', close)
   copyFileSync(join(kept, 'chat.db'), join(dataFolder, 'chat.db'), constants.COPYFILE_FICLONE)
   const community = openLargeCommunity(dataFolder)
-  const running = await serve(buildFolder, dataFolder)
-  const { address } = running
-  server = running.server
+  const { address, close } = await serve(buildFolder, dataFolder)
   return { site: { ...community, dataFolder, address, ...askersOf(community, address) }, close }
 }
 

@@ -29,7 +29,7 @@ export async function openSite(buildFolder, executablePath) {
   const dataFolder = mkdtempSync(join(tmpdir(), 'chat-bench-'))
   const { makeCommunity } = await bundled('tools/bench/community.ts')
   const community = makeCommunity(dataFolder, buildFolder)
-  const { server, address } = await serve(buildFolder, dataFolder)
+  const { address, close: closeServer } = await serve(buildFolder, dataFolder)
   const browser = await chromium.launch({ executablePath, args: ['--disable-quic', '--disable-background-networking'] })
 
   /**
@@ -68,15 +68,9 @@ export async function openSite(buildFolder, executablePath) {
       body: JSON.stringify({ conversation_id: id, body, client_nonce: `bench.${Math.random()}` }),
     })
 
-  // Also when a measurement fails.
-  process.once('exit', () => {
-    server.kill()
-    rmSync(dataFolder, { recursive: true, force: true })
-  })
-
   async function close() {
     await browser.close()
-    server.kill()
+    closeServer()
   }
 
   return { ...community, buildFolder, address, visit, say, close }
@@ -101,6 +95,7 @@ export async function bundled(entry) {
   return module
 }
 
+/** `close` ends it and takes the folder away. */
 export function serve(buildFolder, dataFolder, settings = {}) {
   const server = spawn(process.execPath, [join(buildFolder, 'server.mjs')], {
     env: {
@@ -114,11 +109,17 @@ export function serve(buildFolder, dataFolder, settings = {}) {
     },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
+  const close = () => {
+    server.kill()
+    rmSync(dataFolder, { recursive: true, force: true })
+  }
+  // Also when a measurement fails.
+  process.once('exit', close)
   return new Promise((resolve, reject) => {
     server.once('exit', (code) => reject(new Error(`The site has stopped: ${code}`)))
     server.stdout.on('data', (text) => {
       const [address] = /http:\/\/127\.0\.0\.1:\d+/.exec(text) ?? []
-      if (address) resolve({ server, address })
+      if (address) resolve({ address, pid: server.pid, close })
     })
   })
 }
