@@ -221,6 +221,7 @@ test('a group in which only its maker has written goes with them', () => {
   // Of somebody who is no longer there.
   const kept = [...say(answered, reka), ...say(left, anna)]
   takeOut(site, left, anna)
+  db.run('UPDATE participants SET cleared_last_id = ? WHERE member_id = ?', kept.at(-1)!, bence)
 
   const told = vi.spyOn(site.hub, 'announce')
   removeMember(site, bence)

@@ -33,6 +33,8 @@ export function removeMember(site: Site, memberId: number, isExpelled = false): 
     if (isExpelled) rememberExpelled(site, memberId)
     db.run('DELETE FROM sessions WHERE member_id = ?', memberId)
     db.run('DELETE FROM devices WHERE member_id = ?', memberId)
+    // What they had cleared is looked through like all else.
+    db.run('UPDATE participants SET cleared_last_id = 0 WHERE member_id = ?', memberId)
     // No name has a key with capitals.
     db.run(
       `UPDATE members SET gone = 1, name_key = 'GONE ' || id, password = '', email = '', availability_hidden = 1
