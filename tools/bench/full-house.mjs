@@ -1,6 +1,6 @@
 // One member with a script has left on the site whatever the limits allow in a day, groups and stories in a week. A row
-// for every request that then makes more than three times the work, and more than 5 ms of it: the site does one thing
-// after the other, so all wait, whoever asks. Only Linux tells how much one thread has worked.
+// for every request that then makes more than three times the work, and enough for others to notice: the site does one
+// thing after the other. Only Linux tells how much one thread has worked.
 import Libsql from 'libsql'
 import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -9,12 +9,15 @@ import { setTimeout as passing } from 'node:timers/promises'
 import { askersOf } from './requests.mjs'
 import { bundled, serve } from './site.mjs'
 
-const longestMs = 5
 const mostTimes = 3
-
 /** Their ids. The friend runs the site, and so sees all that there is to see. */
 const [hostile, friend] = [1, 2]
 const friendsName = 'Bence Kovács'
+/** The hostile one may as well ask for the state of 300 conversations, which takes as long. */
+const askers = [
+  { asker: friend, name: 'a friend', mostMs: 5 },
+  { asker: hostile, name: 'whoever left them', mostMs: 15 },
+]
 
 const longText = `replace(hex(zeroblob(800)), '00', 'http://a.hu ')`
 /** What fills a group: how many messages, and what stands in their columns. */
@@ -88,15 +91,16 @@ export async function* fullHouseRows({ buildFolder }, times) {
     const { conversation_id } = await openGroup(site, 'Mindenki')
     fillGroup(site, conversation_id, ...ordinary)
     const before = await worksIn(site, conversation_id, times)
-    const worst = new Map()
+    const worst = [...before]
     for (const [left, id] of await fill(site)) {
-      for (const [what, needs] of await worksIn(site, id, times)) {
-        if (median(needs) <= median(worst.get(what)?.needs ?? [0])) continue
-        worst.set(what, { what: `${what}, group of ${left}`, needs, floor: before.get(what), goal: mostTimes })
+      for (const [at, row] of (await worksIn(site, id, times)).entries()) {
+        if (median(row.needs) > median(worst[at].needs)) worst[at] = { ...row, what: `${row.what}, group of ${left}` }
       }
     }
-    for (const row of worst.values())
-      if (median(row.needs) > Math.max(longestMs, mostTimes * median(row.floor))) yield row
+    for (const [at, { what, needs, mostMs }] of worst.entries()) {
+      const floor = before[at].needs
+      if (median(needs) > Math.max(mostMs, mostTimes * median(floor))) yield { what, needs, floor, goal: mostTimes }
+    }
   } finally {
     close()
   }
@@ -178,23 +182,23 @@ function fillGroup({ db }, id, count, columns) {
     ON m.conversation_id = p.conversation_id AND m.sender_id <> p.member_id`)
 }
 
-/** For each request of each of the two, how much work it makes. */
+/** Of each request, from each of the askers. */
 async function worksIn({ ask, send, work }, conversation_id, times) {
   const known = {}
-  for (const asker of [friend, hostile]) {
+  for (const { asker } of askers) {
     const { state_fingerprint, state_probe } = await ask(asker, 'state')
     const { messages } = await ask(asker, 'messages', { conversation_id, limit: 80, lean: 1 })
     const { conversation } = await send(asker, 'create_self')
     const ids = messages.map(({ id }) => id)
     known[asker] = { asker, conversation_id, ids, notes: conversation.id, held: { state_fingerprint, state_probe } }
   }
-  const works = new Map()
-  for (const what of Object.keys(requests({ ids: [] }))) {
-    for (const asker of [friend, hostile]) {
+  const works = []
+  for (const request of Object.keys(requests({ ids: [] }))) {
+    for (const { asker, name, mostMs } of askers) {
       const needs = []
       for (let run = 0; run < times; run++) {
         const { message } = await send(asker, 'send', { conversation_id: known[asker].notes, body: 'Kenyér' })
-        const [how, action, fields] = requests({ ...known[asker], message_id: message.id, n: Date.now() })[what]
+        const [how, action, fields] = requests({ ...known[asker], message_id: message.id, n: Date.now() })[request]
         const start = work()
         const { ok, err } = await { ask, send }[how](asker, action, fields)
         // What follows an answer, such as pushes, belongs to it.
@@ -202,7 +206,7 @@ async function worksIn({ ask, send, work }, conversation_id, times) {
         needs.push(work() - start)
         if (!ok && asker === friend) throw new Error(`${action} is refused: ${err}`)
       }
-      works.set(`${what} for ${asker === friend ? 'a friend' : 'whoever left them'}`, needs)
+      works.push({ what: `${request} for ${name}`, needs, mostMs })
     }
   }
   return works
