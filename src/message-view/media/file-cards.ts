@@ -140,7 +140,8 @@ function thumbOf({ origin, pathname }: URL): string {
 function downloadCard(message: Message): Markup {
   const name = nameOf(message)
   const size = num(message.file_size)
-  const kind = message.file_mime === costlyPicture ? 'kép' : message.file_mime
+  const mime = message.file_mime ?? ''
+  const kind = mime === costlyPicture || mime.startsWith('image/') ? 'kép' : mime
   const about = ['Letöltés', kind, size > 0 && `${Math.round(size / 1024)} KB`]
   return rowHtml`
     <button type="button" class="kvdPelorixFileCard is-download" data-download-url="${downloadAddress(message, name)}"
