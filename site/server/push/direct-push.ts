@@ -22,8 +22,8 @@ interface Words {
 
 /** A push is tried for a minute. What nobody has taken by then goes out anew, and again when it is twice as late. */
 const pushAgainSeconds = 90
-/** After a day without the site it would else come another day later. */
-const longestPauseSeconds = 3600
+/** After an hour without a push service a call for help would else come another hour later. */
+const longestPauseSeconds = 300
 const lookEveryMs = 3000
 
 /** For rows that name in `pushed_at` when push services were last asked to take them. `since`: when they were due. */
