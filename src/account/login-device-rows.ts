@@ -65,12 +65,13 @@ function row(device: LoginDevice): Markup {
       <div class="kvdQxLoginDeviceLabel">${details || label}</div>
       ${details && label && details !== label && html`<div class="kvdQxLoginDeviceSmall">${label}</div>`}
       <div class="kvdQxLoginDeviceMeta">
-        <b>IP:</b> ${ip || 'ismeretlen'} · <b>Település:</b> ${place}
+        <span><b>IP:</b> ${ip || 'ismeretlen'}</span>
+        <span><i> · </i><b>Település:</b> ${place}</span>
         ${num(device.geo_approx) === 1 && html`<em>ország-szintű becslés</em>`}
       </div>
       <div class="kvdQxLoginDeviceSmall">
         <span>Utolsó aktivitás: ${kvdQxDeviceTimeText(device.last_seen)}</span>
-        <span>· Első hitelesítés: ${kvdQxDeviceTimeText(device.first_seen)}</span>
+        <span><i> · </i>Első hitelesítés: ${kvdQxDeviceTimeText(device.first_seen)}</span>
       </div>
     </div>
     <button type="button" class="kvdQxLoginDeviceKick" data-device-logout="${device.id}">Kijelentkeztetés</button>

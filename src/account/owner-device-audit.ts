@@ -113,11 +113,12 @@ function row(device: AuditDevice, member: string, shownName: string): Markup {
       </div>
       ${(details || label) && html`<div class="kvdQxLoginDeviceLabel">${details || label}</div>`}
       <div class="kvdQxLoginDeviceMeta">
-        <span><b>Hely:</b> ${place}${precision(device)} ·</span> <span><b>IP:</b> ${ip || 'ismeretlen'}</span>
+        <span><b>Hely:</b> ${place}${precision(device)}</span>
+        <span><i> · </i><b>IP:</b> ${ip || 'ismeretlen'}</span>
       </div>
       <div class="kvdQxLoginDeviceSmall">
-        <span>Belépett: ${kvdQxDeviceTimeText(device.first_seen)} ·</span>
-        <span>Utolsó aktivitás: ${kvdQxDeviceTimeText(device.last_seen)}</span>
+        <span>Belépett: ${kvdQxDeviceTimeText(device.first_seen)}</span>
+        <span><i> · </i>Utolsó aktivitás: ${kvdQxDeviceTimeText(device.last_seen)}</span>
       </div>
     </div>
     <button

@@ -20,6 +20,7 @@ import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'
 import { message, sampleState, site, startPage } from './fixtures.ts'
+import '../../src/styles.css'
 
 beforeEach(() => {
   startPage()
@@ -60,6 +61,15 @@ test('white words stay readable on bright colours, which are drawn darker', () =
     getComputedStyle(addMsg(message(id, { sender }))).getPropertyValue('--drawn')
   expect(drawn(1, 'Bence')).toBe('linear-gradient(135deg,#896700,#9c5d02)')
   expect(drawn(2, 'Réka')).toBe('linear-gradient(135deg,#000080,#000064)')
+})
+
+test('the card of a link has its own colours, whatever those of its sender', () => {
+  chat.state!.bubble_colors = { Bence: 'white', Réka: 'blue' }
+  const titleColour = (id: number, sender: string) => {
+    const row = addMsg(message(id, { sender, body: 'https://oldal.hu/cikk' }))
+    return getComputedStyle(row.querySelector('.kvdPelorixPreviewTitle')!).color
+  }
+  expect(titleColour(1, 'Bence')).toBe(titleColour(2, 'Réka'))
 })
 
 test('who has which colour', () => {

@@ -192,6 +192,7 @@ test.each([
 test.each([
   ['application/pdf', 'Letöltés · application/pdf · 2 KB'],
   ['application/x-large-picture', 'Letöltés · kép · 2 KB'],
+  ['image/avif', 'Letöltés · kép · 2 KB'],
 ])('under the name of a file of type %s stands: %s', (file_mime, about) => {
   const row = addMsg(message(9, { body: '', file_url: '/msg_7a.bin', file_name: 'fájl', file_size: 2048, file_mime }))
   expect(row.querySelector('.kvdPelorixFileMeta')?.textContent).toBe(about)

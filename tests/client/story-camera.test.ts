@@ -11,7 +11,7 @@ import { makeSurface } from '../../src/story-camera/ground/drawing-surface.ts'
 
 type Hook = () => unknown
 const page = window as unknown as { kvdPelorixHandleNativeBack?: Hook }
-const earlierHook: Hook = () => 'earlier'
+const earlierHook = vi.fn<Hook>(() => 'earlier')
 
 const calls: string[] = []
 let captured: { file: File; poster?: Blob | null } | undefined
@@ -90,7 +90,8 @@ test('a photo is what the member saw, and reaches a composer that knows where it
   camera.close()
   expect(calls).toEqual(['close', 'capture'])
   expect(page.kvdPelorixHandleNativeBack).toBe(earlierHook)
-  expect(cameraHook()).toBe('earlier')
+  expect(cameraHook.call(camera)).toBe('earlier')
+  expect(earlierHook.mock.contexts.at(-1)).toBe(camera)
 })
 
 test('without a camera the gallery is still there', async () => {

@@ -4,7 +4,7 @@ import { userEvent } from 'vitest/browser'
 import '../../src/styles.css'
 import '../../src/later.css'
 import { kvdAlert } from '../../src/core/layers/dialogs.ts'
-import { page } from '../../src/core/page.ts'
+import { page, publish as publishGlobal } from '../../src/core/page.ts'
 import { kvdChatStoryCaptureThumbnail } from '../../src/stories/lists/story-media.ts'
 import { kvdChatStory, type ComposedStory, type Story } from '../../src/stories/lists/story-model.ts'
 import { kvdChatStoryPreferences } from '../../src/stories/lists/story-preferences.ts'
@@ -83,6 +83,15 @@ test('files that are no story are refused, and none is taken for another member 
   kvdChatStoryAcceptFile(file, 'anna')
   kvdChatStory.saving = false
   expect(composer()).toBeNull()
+})
+
+test('a picture that the site takes for no story becomes one before the phone app edits it', async () => {
+  publishGlobal('KVDPelorixImageUploadRuntime', { version: 2, prepareImageFile: async () => file })
+  kvdChatStoryAcceptFile(new File(['x'], 'kep.avif', { type: 'image/avif' }), 'anna')
+  await vi.waitFor(() => expect(composer()).not.toBeNull())
+  const shown = await fetch(composer().querySelector<HTMLImageElement>('.kvdChatStoryMedia')!.src)
+  expect(await shown.blob()).toMatchObject({ type: file.type, size: file.size })
+  publishGlobal('KVDPelorixImageUploadRuntime', undefined)
 })
 
 test('the studio finds what it needs, at once', async () => {

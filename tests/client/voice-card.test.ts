@@ -99,6 +99,14 @@ test('a recording that knows less of its length than the message does not make i
   expect(card.range.value).toBe('4')
 })
 
+test('a song from the 1980s is as long as it is', async () => {
+  const card = voice({ file_name: 'retro_1980s.wav', audio_duration: 0 })
+  expect(card.time()).toBe('0:00 / 0:00')
+  await userEvent.click(card.play)
+  await vi.waitFor(() => expect(card.time()).toBe('0:00 / 0:30'))
+  expect(voice({ file_name: 'hanguzenet_1700000000000_7s.webm', audio_duration: 0 }).time()).toBe('0:00 / 0:07')
+})
+
 test('one card plays at a time', async () => {
   const [one, two] = [voice(), voice()]
   await userEvent.click(one.play)

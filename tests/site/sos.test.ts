@@ -1,4 +1,6 @@
 /** The SOS alarm on its way: to the site's owner, at once, and with the position that the device goes on telling. */
+import Libsql from 'libsql'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startPushService, type PushService } from './push-service.ts'
 import { startSite, until, type SignedIn, type TestSite } from './server.ts'
@@ -87,6 +89,25 @@ test('whoever calls for help learns at once, and as long as it is so, that no ph
   await until(async () => !('unheard' in (await bence.api('sos_ping', { id: second.id, ...place }))))
   await halvo.api('sos_stop', { id: second.id })
   await halvo.api('push_unsubscribe', { endpoint: busy.sub.endpoint })
+})
+
+test('one that no push service has taken in its first minute rings once it can, also after the site was down', async () => {
+  const phone = service.subscribe()
+  await halvo.api('push_subscribe', { sub: phone.sub })
+  phone.status = 403
+  const [ended, running] = [await anna.api('sos_start', place), await bence.api('sos_start', place)]
+  expect([ended.unheard, running.unheard]).toEqual([1, 1])
+  await halvo.api('sos_stop', { id: ended.id })
+  phone.status = 201
+  await site.restart(() => {
+    const db = new Libsql(join(site.dataFolder, 'chat.db'))
+    db.exec('UPDATE sos_alarms SET created_at = created_at - 90, pushed_at = pushed_at - 90')
+    db.close()
+  })
+  expect(await phone.got(1)).toMatchObject([{ title: '🚨 SOS: Bence' }])
+  await until(async () => !('unheard' in (await bence.api('sos_ping', { id: running.id, ...place }))))
+  await halvo.api('sos_stop', { id: running.id })
+  await halvo.api('push_unsubscribe', { endpoint: phone.sub.endpoint })
 })
 
 test('no message that nobody could take holds it up', async () => {

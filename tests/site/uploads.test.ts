@@ -220,7 +220,8 @@ test('a file that cannot be removed keeps nobody from the site', async () => {
 })
 
 test('a file is for those who have its message', async () => {
-  const { message } = await upload(film, 'film.webm')
+  const { message } = await upload(film, '100%25 "film".webm')
+  expect(message.file_name).toBe('100%25 "film".webm')
   const name = message.file_url.split('/').at(-1)
   const download = `/chat/?api=download_upload&file=${name}&name=${encodeURIComponent(`A "film" (1)'\r\n.webm`)}`
   const answer = await bence.fetch(download)

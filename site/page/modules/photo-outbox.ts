@@ -9,7 +9,7 @@ import { wait } from '../../../src/core/clock.ts'
 import { guardAsync } from '../../../src/core/guard.ts'
 import type { Message } from '../../../src/core/records.ts'
 import { num } from '../../../src/core/text.ts'
-import { isForeign, prepareImageFile } from './photo-size.ts'
+import { isUnseen, prepareImageFile } from './photo-size.ts'
 import { forgetPhoto, isTakenOut, onPhotosLost, storedPhotos, storePhoto } from './photo-store.ts'
 
 const mostWaiting = 60
@@ -94,7 +94,7 @@ async function keepAndShow(added: readonly Job[]): Promise<void> {
 }
 
 function add(photo: Omit<Job, 'preview' | 'storageUnavailable' | 'troubles' | 'isStuck'>): Job {
-  const preview = isForeign(photo.file) ? '' : URL.createObjectURL(photo.file)
+  const preview = isUnseen(photo.file) ? '' : URL.createObjectURL(photo.file)
   const job = { ...photo, preview, storageUnavailable: false, troubles: 0, isStuck: false }
   jobs.set(job.id, job)
   if (job.isShown) client?.hooks.paint(job)

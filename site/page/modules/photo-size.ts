@@ -9,12 +9,13 @@ const longestSide = 2048
 const leastWidth = 1080
 const quality = 0.85
 
-/** What iPhones make can be seen only there, and AVIF is a mere file to those who get it. */
-export const isForeign = ({ type, name }: File): boolean => /(hei[cf]|avif)$/i.test(type || name)
+/** What iPhones make can be seen only there. */
+export const isUnseen = ({ type, name }: File): boolean => /hei[cf]$/i.test(type || name)
 
 /** Only what cameras make: drawings and screenshots would lose their sharp edges, moving pictures their movement. */
 export async function prepareImageFile(file: File): Promise<File | undefined> {
-  const mustChange = isForeign(file)
+  // AVIF is a mere file to those who get it.
+  const mustChange = isUnseen(file) || /avif$/i.test(file.type || file.name)
   if (file.type !== 'image/jpeg' && !mustChange) return undefined
   // One that this browser can't read goes as it is.
   const picture = await createImageBitmap(file).catch(() => undefined)

@@ -3,6 +3,7 @@
  * raised. They come whatever the member has muted.
  */
 import { unreadMessages } from '../conversations/read-marks.ts'
+import { guarded } from '../ground/report.ts'
 import type { Push } from '../ground/site.ts'
 import type { Site } from '../ground/site.ts'
 import { isSignedIn, subscriptionsOf } from './message-push.ts'
@@ -17,6 +18,21 @@ interface Words {
   title: string
   body: string
   url: string
+}
+
+/** A push is tried for a minute. What nobody has taken by then goes out anew, and again when it is twice as late. */
+const pushAgainSeconds = 90
+/** After an hour without a push service a call for help would else come another hour later. */
+const longestPauseSeconds = 300
+const lookEveryMs = 3000
+
+/** For rows that name in `pushed_at` when push services were last asked to take them. `since`: when they were due. */
+export const isDueAgain = (since: string): string =>
+  `pushed_at + min(max(pushed_at - ${since}, ${pushAgainSeconds}), ${longestPauseSeconds}) <= unixepoch()`
+
+/** Finds what is due also after the site was down. */
+export function pushWhenDue(kind: string, pushDue: () => void): void {
+  setInterval(guarded(kind, pushDue), lookEveryMs).unref()
 }
 
 /**

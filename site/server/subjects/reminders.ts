@@ -7,12 +7,11 @@ import { nowSeconds } from '../ground/clock.ts'
 import type { Database, Row } from '../ground/database.ts'
 import { flag, has, int, ints, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
-import { guarded } from '../ground/report.ts'
 import type { Caller, Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { addEvent, eventsOfNextDays, remindMinutes, removeEvent } from '../outside/google-calendar.ts'
 import { calendarAccess, canLink, linkAddress, linkedAccount, unlink } from '../outside/linked-calendars.ts'
-import { pushDirectly } from '../push/direct-push.ts'
+import { isDueAgain, pushDirectly, pushWhenDue } from '../push/direct-push.ts'
 import { subscriptionsOf } from '../push/message-push.ts'
 
 const longestNote = 500
@@ -29,11 +28,6 @@ const pushAfterSeconds = 4
 const showingSeconds = 30
 /** So long a push service may take to answer. */
 const pushingSeconds = 15
-/** A push is tried for a minute. What nobody has taken by then goes out anew, and again when it is twice as late. */
-const pushAgainSeconds = 90
-/** After a day without the site it would else come another day later. */
-const longestPauseSeconds = 3600
-const lookEveryMs = 3000
 
 const days = 7
 const mostEvents = 30
@@ -104,12 +98,7 @@ export const reminders: Subject = {
     },
   },
 
-  start(site) {
-    setInterval(
-      guarded('reminders', () => pushDue(site)),
-      lookEveryMs,
-    ).unref()
-  },
+  start: (site) => pushWhenDue('reminders', () => pushDue(site)),
 }
 
 const select = 'SELECT id, remind_at, note, sent_at FROM reminders WHERE member_id = ?'
@@ -159,13 +148,10 @@ function pushDue(site: Site): void {
   const now = nowSeconds()
   const due = db.all(
     `SELECT id, member_id, note FROM reminders WHERE sent_at = 0 AND remind_at <= ? AND held_until <= ?
-       AND pushed_at + min(max(pushed_at - remind_at, ?), ?) <= ?
+       AND ${isDueAgain('remind_at')}
        AND member_id IN (SELECT member_id FROM push_addresses WHERE ended = '' AND may_show)
      ORDER BY remind_at, id LIMIT ?`,
     now - pushAfterSeconds,
-    now,
-    pushAgainSeconds,
-    longestPauseSeconds,
     now,
     mostOpen,
   )

@@ -5,11 +5,10 @@
 import { nowSeconds } from '../ground/clock.ts'
 import { flag, int, text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
-import { guarded } from '../ground/report.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { isOwner, ownerId, requireOwner } from '../members/members.ts'
-import { pushDirectly } from '../push/direct-push.ts'
+import { isDueAgain, pushDirectly, pushWhenDue } from '../push/direct-push.ts'
 
 const longestNote = 200
 /** Of one member: as many run at a time, and as many ring within ten minutes. More would only bury other members' alarms. */
@@ -19,10 +18,6 @@ const ringingSeconds = 600
 const mostKept = 20
 /** Push services answer within a second. The member must not wait for one that doesn't. */
 const patienceMs = 4000
-/** A ring is tried for a minute. What no phone has taken by then rings anew, and again when it is twice as old. */
-const ringAgainSeconds = 90
-const longestPauseSeconds = 3600
-const lookEveryMs = 10_000
 /** The owner's open list follows the position this often. */
 const tellEverySeconds = 10
 
@@ -45,18 +40,15 @@ export const sos: Subject = {
     // A push service has taken it for one of the owner's devices that may show it.
     'ALTER TABLE sos_alarms ADD COLUMN is_heard INTEGER NOT NULL DEFAULT 0',
     'CREATE INDEX sos_alarms_of_member ON sos_alarms (member_id, created_at)',
-    // When the owner's devices were last asked to take it, 0 for one that doesn't ring.
-    'ALTER TABLE sos_alarms ADD COLUMN rung_at INTEGER NOT NULL DEFAULT 0',
+    // When push services were last asked to take it.
+    'ALTER TABLE sos_alarms ADD COLUMN pushed_at INTEGER NOT NULL DEFAULT 0',
+    // Nobody has noted of the oldest whether they were heard: they would ring now.
+    'UPDATE sos_alarms SET is_heard = 1 WHERE created_at < unixepoch() - 86400',
   ],
 
   actions: { sos_start: start, sos_ping: report, sos_stop: stop },
 
-  start(site) {
-    setInterval(
-      guarded('sos', () => ringAgain(site)),
-      lookEveryMs,
-    ).unref()
-  },
+  start: (site) => pushWhenDue('sos', () => ringAgain(site)),
 
   state({ db }, member) {
     if (!isOwner(member.name)) return { can_manage_sos: 0 }
@@ -107,8 +99,9 @@ async function start(site: Site, { caller, fields }: Request): Promise<Answer> {
       caller.deviceId,
     )
     const { id } = db.run(
-      `INSERT INTO sos_alarms (member_id, device_id, created_at, updated_at, told_at, lat, lon, accuracy, note, is_heard)
-       VALUES (?, ?, ?3, ?3, ?3, ?, ?, ?, ?, ?)`,
+      `INSERT INTO sos_alarms
+         (member_id, device_id, created_at, updated_at, told_at, pushed_at, lat, lon, accuracy, note, is_heard)
+       VALUES (?, ?, ?3, ?3, ?3, ?3, ?, ?, ?, ?, ?)`,
       caller.id,
       caller.deviceId,
       now,
@@ -131,23 +124,21 @@ async function start(site: Site, { caller, fields }: Request): Promise<Answer> {
   return { ...alarm, ...unheard(site, alarm.id) }
 }
 
-/** The push service, or the line to it, may have been away for longer than the tries of one ring. */
+/** The push services, or the line to them, may have been away for longer than the tries of one push. */
 function ringAgain(site: Site): void {
-  const unheard = site.db.all(
-    `SELECT id FROM sos_alarms WHERE stopped_at = 0 AND NOT is_heard AND rung_at > 0
-       AND rung_at + min(max(rung_at - created_at, ?), ?) <= ?`,
-    ringAgainSeconds,
-    longestPauseSeconds,
-    nowSeconds(),
+  const { db } = site
+  const unheard = db.all(
+    `SELECT id FROM sos_alarms WHERE stopped_at = 0 AND is_heard = 0 AND ${isDueAgain('created_at')}`,
   )
-  const owner = unheard.length && ownerId(site.db)
-  if (owner) for (const { id } of unheard) void ring(site, owner, id)
+  for (const { id } of unheard) {
+    db.run('UPDATE sos_alarms SET pushed_at = ? WHERE id = ?', nowSeconds(), id)
+    void ring(site, ownerId(db), id)
+  }
 }
 
 /** Ends when one of the owner's devices has got it, or each has been tried; the tries go on. */
 const ring = (site: Site, owner: number, id: number): Promise<void> =>
   new Promise((resolve) => {
-    site.db.run('UPDATE sos_alarms SET rung_at = ? WHERE id = ?', nowSeconds(), id)
     const tried = (isTold: boolean) => {
       if (isTold) site.db.run('UPDATE sos_alarms SET is_heard = 1 WHERE id = ?', id)
       if (isTold || --untried === 0) resolve()

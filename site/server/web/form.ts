@@ -92,6 +92,9 @@ async function* whileThereIsRoom(file: Readable, folder: string): AsyncGenerator
   }
 }
 
+/** Browsers write these three signs so in a name, and no others. */
+const asNamed = (name: string): string => name.replace(/%(?:22|0D|0A)/g, decodeURIComponent)
+
 /** To look through a file can take some 30 ms. */
 const nextOwnRound = oneEachRound()
 
@@ -111,7 +114,7 @@ export async function readForm(request: FastifyRequest, folder: string): Promise
       const file = {
         field: part.fieldname,
         path: join(folder, randomUUID()),
-        name: part.filename ?? '',
+        name: asNamed(part.filename ?? ''),
         mime: part.mimetype,
       }
       form.files.push({ ...file, size: 0 })

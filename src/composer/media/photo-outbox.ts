@@ -187,10 +187,10 @@ const photoMessage = (job: PhotoOutboxJob): Message => ({
   _suppress_auto_bottom: 1,
 })
 
+/** As it will be sent: AVIF becomes a photo on its way. */
 function pictureType({ type, name }: File): string {
-  if (type.startsWith('image/')) return type
-  const ending = kvdQxUploadExt(name)
-  return ending && `image/${ending === 'jpg' ? 'jpeg' : ending}`
+  const kind = type.startsWith('image/') ? type.slice(6) : kvdQxUploadExt(name)
+  return kind && `image/${kind.replace(/^(jpg|avif)$/, 'jpeg')}`
 }
 
 function tellProblem(row: MessageRow, job: PhotoOutboxJob): void {

@@ -57,16 +57,18 @@ const nameOf = (message: Message): string => message.file_name || 'fájl'
 
 function voiceCard(message: Message): Markup {
   const name = nameOf(message)
-  // The recorder names its files for the device, not for members.
-  const title = /^hanguzenet_\d/.test(name) ? 'Hangüzenet' : name
-  const seconds = kvdQxFinitePositiveNumber(message.audio_duration) || kvdQxVoiceDurationFromName(name)
+  // The recorder names its files for the device, not for members. In other names "1980s" is no length.
+  const [title, secondsInName] = /^hanguzenet_\d/.test(name)
+    ? ['Hangüzenet', kvdQxVoiceDurationFromName(name)]
+    : [name, 0]
+  const seconds = kvdQxFinitePositiveNumber(message.audio_duration) || secondsInName
   const step = (by: number, text: string, label: string) =>
     rowHtml`<button type="button" class="kvdPelorixVoiceMsgSeekStep" data-seek-step="${by}" aria-label="${label}" disabled>
       ${text}
     </button>`
   return rowHtml`
     <div class="kvdPelorixVoiceMsg" data-audio-url="${message.file_url}" data-audio-name="${name}"
-      data-audio-duration="${seconds}" data-audio-told="${kvdQxFinitePositiveNumber(message.audio_duration)}">
+      data-audio-duration="${seconds}">
       <button type="button" class="kvdPelorixVoiceMsgPlay round" aria-label="Lejátszás" aria-pressed="false">
         <span class="kvdBtnIcon" aria-hidden="true">${kvdQxVoiceIconSvg('play')}</span>
       </button>
@@ -140,7 +142,8 @@ function thumbOf({ origin, pathname }: URL): string {
 function downloadCard(message: Message): Markup {
   const name = nameOf(message)
   const size = num(message.file_size)
-  const kind = message.file_mime === costlyPicture ? 'kép' : message.file_mime
+  const mime = message.file_mime ?? ''
+  const kind = mime === costlyPicture || mime.startsWith('image/') ? 'kép' : mime
   const about = ['Letöltés', kind, size > 0 && `${Math.round(size / 1024)} KB`]
   return rowHtml`
     <button type="button" class="kvdPelorixFileCard is-download" data-download-url="${downloadAddress(message, name)}"

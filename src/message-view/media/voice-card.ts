@@ -5,7 +5,7 @@
 import { kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
 import { newestOnly, type NewestOnly } from '../../core/newest-only.ts'
 import { decoded } from '../../core/web-address.ts'
-import { kvdQxFormatAudioTime, kvdQxSetIconButton, kvdQxVoiceDurationFromName } from './audio-parts.ts'
+import { kvdQxFormatAudioTime, kvdQxSetIconButton } from './audio-parts.ts'
 
 const repaintMs = 180
 const pageNeedsTap = 'Az indításhoz koppints újra a lejátszásra.'
@@ -50,7 +50,7 @@ export function kvdQxInitVoiceCard(element: HTMLElement): HTMLElement {
   const range = element.querySelector<HTMLInputElement>('.kvdPelorixVoiceMsgSeek')
   if (!audio || !button || !range || cards.has(element)) return element
   const states = { isStarting: false, isDragged: false, seekTo: null, timer: 0 }
-  const toldLength = kvdQxFinitePositiveNumber(element.dataset.audioTold)
+  const toldLength = kvdQxFinitePositiveNumber(element.dataset.audioDuration)
   const card: VoiceCard = { element, audio, button, range, toldLength, starts: newestOnly(), ...states }
   cards.set(element, card)
   followAudio(card)
@@ -166,14 +166,11 @@ function seek(card: VoiceCard, seconds: number): void {
 
 const positionOf = ({ audio, seekTo }: VoiceCard): number => seekTo ?? kvdQxFinitePositiveNumber(audio.currentTime)
 
-/**
- * Never less than the message tells: Safari knows but a moment of what it has recorded itself. The name is only a guess
- * until the recording is known: a song may be of the "1980s".
- */
-function lengthOf({ element: { dataset }, audio, toldLength }: VoiceCard): number {
+/** Never less than the message tells: Safari knows but a moment of what it has recorded itself. */
+function lengthOf({ element, audio, toldLength }: VoiceCard): number {
   const length = Math.max(toldLength, kvdQxFinitePositiveNumber(audio.duration))
-  if (length) dataset.audioDuration = String(length)
-  return length || kvdQxFinitePositiveNumber(dataset.audioDuration) || kvdQxVoiceDurationFromName(dataset.audioName)
+  element.dataset.audioDuration = String(length)
+  return length
 }
 
 function repaint(card: VoiceCard): void {

@@ -10,7 +10,7 @@ import { fileUnread } from '../../core/wire/api-failures.ts'
 import { api, apiForm } from '../../core/wire/transport.ts'
 import { isCurrent, kvdChatStoryLoadLocal, kvdChatStoryRefresh, takeStoredStory } from './story-lists.ts'
 import { kvdChatStory, kvdChatStoryOwner, kvdChatStoryServerItem } from './story-model.ts'
-import type { ComposedStory, DeviceStory, Story } from './story-model.ts'
+import type { ComposedStory, DeviceStory, PickedStoryMedia, Story } from './story-model.ts'
 
 /** The upload shows for so long at least: shorter, it would only flicker. */
 const shownMs = 780
@@ -128,11 +128,13 @@ async function formOf(record: ComposedStory): Promise<FormData> {
   return form
 }
 
-/** A photo as large as those in messages. In the phone app the studio has to find the file that it knows. */
-async function sentFile({ kind, file, name }: ComposedStory): Promise<Blob> {
-  if (kind !== 'image' || kvdQxNativeAndroidRuntimeV800()) return file
-  return kvdQxMaybeCompressImageFile(new File([file], name, { type: file.type }))
-}
+/** In the phone app the studio has to find the file that it knows. */
+const sentFile = (story: ComposedStory): Blob | Promise<Blob> =>
+  story.kind !== 'image' || kvdQxNativeAndroidRuntimeV800() ? story.file : photoAsSent(story)
+
+/** As large as those in messages, and of a kind that everybody can see. */
+export const photoAsSent = ({ file, name }: PickedStoryMedia): Promise<Blob> =>
+  kvdQxMaybeCompressImageFile(new File([file], name, { type: file.type }))
 
 async function saveOnDevice(given: ComposedStory | Story, editing: boolean): Promise<boolean> {
   const record = given as ComposedStory

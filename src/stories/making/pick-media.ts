@@ -1,5 +1,5 @@
 /** A file that a member picked or the camera made becomes a story in the making, if it is a picture or a video. */
-import { kvdQxMaybeCompressImageFile } from '../../composer/media/image-runtime.ts'
+import { photoAsSent } from '../lists/save-story.ts'
 import { kvdChatStoryRefresh } from '../lists/story-lists.ts'
 import {
   kvdChatStory,
@@ -53,24 +53,17 @@ export function kvdChatStoryAcceptFile(file: File | null | undefined, owner: str
     kvdChatStory.status = 'A kiválasztott fájl nem olvasható képként vagy videóként.'
     return kvdChatStoryRefresh()
   }
-  beginStory(owner, { ...media, thumbnail: poster })
+  void beginStory(owner, { ...media, thumbnail: poster })
 }
-
-type NewStory = PickedStoryMedia & Pick<ComposedStory, 'thumbnail'>
 
 /** What comes from a story of this device brings its layers along; that story stays as it is. */
-export function beginStory(owner: string, media: NewStory): void {
-  if (media.file.type === 'image/avif') void composePhoto(owner, media)
-  else compose(owner, media)
-}
-
-/** The site takes no AVIF for a story, and in the phone app nobody can exchange the file later. */
-async function composePhoto(owner: string, media: NewStory): Promise<void> {
-  const file = await kvdQxMaybeCompressImageFile(new File([media.file], media.name, { type: media.file.type }))
-  if (owner === kvdChatStoryOwner() && !kvdChatStory.composer) compose(owner, { ...media, file, name: file.name })
-}
-
-function compose(owner: string, media: NewStory): void {
+export async function beginStory(
+  owner: string,
+  picked: PickedStoryMedia & Pick<ComposedStory, 'thumbnail'>,
+): Promise<void> {
+  // The site takes none for a story, and in the phone app the file that is shown is the one that is sent.
+  const isForeign = picked.file.type === 'image/avif'
+  const media = isForeign ? { ...picked, file: await photoAsSent(picked) } : picked
   kvdChatStoryRememberOutroPhoto(owner, media)
   const { audience, members } = kvdChatStoryPreferences()
   kvdChatStoryCompose({ ...media, owner, id: kvdChatStoryId(), audience, members: [...members] })

@@ -61,7 +61,7 @@ export function kvdChatStoryOpenMediaGallery(dialog: HTMLDialogElement, owner: s
   function startPhoto(photo: PickedStoryMedia | DeviceStory): void {
     if (!isCurrent() || kvdChatStory.saving || kvdChatStory.editor?.open || kvdChatStory.composer?.open) return
     dialog.close()
-    beginStory(owner, photo)
+    void beginStory(owner, photo)
   }
 
   function takeOver(): void {
