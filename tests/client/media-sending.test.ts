@@ -210,18 +210,18 @@ describe('a batch', () => {
     vi.useRealTimers()
   })
 
-  test('that breaks off while all else gets through holds up texts for a moment only, and is not tried without end', async () => {
+  test('that breaks off while all else gets through holds up no text, and is not tried without end', async () => {
     site.answer('send', ({ body }) =>
       body.file ? new Error('broken') : { ok: true, message: message(++lastId, { ...body, sender: 'Anna' }) },
     )
     await kvdQxSendPickedMediaNow([film()])
     composerInput()!.value = 'szia'
     await sendMsg()
-    const othersAnswer = setInterval(() => kvdQxNetMark(true), 50)
-    await vi.waitFor(() => expect(site.asked('send').at(-1)!.body.body).toBe('szia'), 9000)
-    clearInterval(othersAnswer)
-    kvdQxNetMark(true)
-    expect(kvdQxOfflineQueueLoad()[0]!.next_retry_at).toBeGreaterThan(Date.now())
+    await vi.waitFor(() => expect(site.asked('send').at(-1)!.body.body).toBe('szia'))
+    await vi.waitFor(() => {
+      kvdQxNetMark(true)
+      expect(kvdQxOfflineQueueLoad()[0]!.next_retry_at).toBeGreaterThan(Date.now())
+    }, 9000)
     site.answer('send', stores)
     vi.setSystemTime(Date.now() + 60_000)
     kvdQxScheduleOfflineFlush(0)

@@ -29,10 +29,10 @@ import { kvdQxMarkNonGiftSendV1 } from '../box/composer-guards.ts'
 import { clearReply } from '../box/reply-bar.ts'
 import { updateMobileSendIcon } from '../box/send-button.ts'
 import { followSends, takeOverSend } from '../sending/confirmed-sends.ts'
-import { textsAhead } from '../sending/queue-order.ts'
+import { mustWait } from '../sending/queue-order.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
 import { verdictOf } from '../sending/send-answer.ts'
-import { writtenAt } from '../sending/send-queue.ts'
+import { ownQueue, writtenAt } from '../sending/send-queue.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import { imageRuntime, type PhotoOutbox, type PhotoOutboxHooks, type PhotoOutboxJob } from './image-runtime.ts'
 import { kvdPhotoIsImage, kvdQxUploadExt } from './media-kinds.ts'
@@ -119,8 +119,10 @@ const hooks: PhotoOutboxHooks = {
   owns: (job) => mayAct() && same(job.sender, me()),
   canRun: () => mayAct() && kvdQxMayRecoverWhileHiddenV621() && navigator.onLine,
   next(waiting) {
-    const isTextAhead = textsAhead()
-    return waiting.find(({ cid, written = 0 }) => !isTextAhead(cid, written))
+    const queue = ownQueue()
+    return waiting.find(
+      ({ cid, written = 0 }) => !mustWait({ kind: 'photo', conversation_id: cid, created_at: written }, queue),
+    )
   },
   paint: (job) => guard(() => paintPhoto(job)),
   send(job, file) {

@@ -2,7 +2,6 @@
  * Sends what the queue holds: one message at a time, as queue-order.ts says. The answer decides whether an item is done,
  * refused, or waits for another attempt; the server stores a message once however often it arrives.
  */
-import { wait } from '../../core/clock.ts'
 import { guard, guardAsync } from '../../core/guard.ts'
 import { fileUnread } from '../../core/wire/api-failures.ts'
 import { kvdQxIsDefinitelyOfflineV537, kvdQxMayRecoverWhileHiddenV621, kvdQxNetMark } from '../../core/wire/network.ts'
@@ -12,8 +11,8 @@ import { rememberRefused } from './confirmed-nonces.ts'
 import { takeOverSend } from './confirmed-sends.ts'
 import {
   forgetTroubles,
-  isFirst,
   kvdQxOfflineMarkRetry,
+  mustWait,
   nearestWait,
   nextDue,
   noteTrouble,
@@ -27,8 +26,6 @@ import { sendFileItem, sendTextItem } from './send-request.ts'
 
 const offlineWaitMs = 5000
 const uncertainWaitMs = 2800
-/** A file that takes longer goes on beside what was written after it. */
-const longestHoldUpMs = 8000
 
 let timer = 0
 /** By the clock that nobody puts right. */
@@ -83,53 +80,38 @@ async function sendAllDue(): Promise<void> {
   while (await sendNext(tried));
 }
 
-/** Sends the first item that is due. Answers whether the next one may follow. */
+/** Sends the first item that is due; a file beside those that follow. Answers whether the next one may go. */
 async function sendNext(tried: Set<string>): Promise<boolean> {
   putBackLostItems()
   const item = nextDue(ownQueue(), tried)
   if (!item) return false
   tried.add(nonceOf(item))
-  if (item.kind === 'media') {
-    const isSent = aloneAmongTabs(() => sendItem(item, sendFileItem))
-    return Promise.race([isSent, wait(longestHoldUpMs).then(() => true)])
-  }
-  return sendItem(item, sendTextItem)
+  if (item.kind === 'text') return sendItem(item, sendTextItem)
+  void aloneAmongTabs(() => sendItem(item, sendFileItem))
+  return true
 }
 
-/**
- * Sends queued files beside the texts that follow, in their order. What must wait, or what the site doesn't take now, is
- * left to the next passes.
- */
+/** Sends files that were just queued, in their order. What must wait, or breaks off, is left to the next passes. */
 export async function sendFilesNow(nonces: readonly string[]): Promise<void> {
   await aloneAmongTabs(async () => {
     for (const nonce of nonces) {
-      const item = ownQueue().find((queued) => nonceOf(queued) === nonce)
-      if (!item) continue
-      // What is left of before goes first.
-      if (!isFirst(item)) break
-      const answer = await answerTo(item, sendFileItem)
-      guard(() => settle(item, answer))
-      if (verdictOf(answer) === 'offline') break
+      const queue = ownQueue()
+      const item = queue.find((queued) => nonceOf(queued) === nonce)
+      if (item && (mustWait(item, queue) || !(await sendItem(item, sendFileItem)))) break
     }
-    return true
   })
   if (ownQueue().length) kvdQxScheduleOfflineFlush(700)
 }
+
+const unread: SendAnswer = { ok: false, err: fileUnread, retry: 1 }
 
 async function sendItem(
   item: OfflineQueueItem,
   request: (item: OfflineQueueItem) => Promise<SendAnswer>,
 ): Promise<boolean> {
-  const answer = await answerTo(item, request)
+  const answer = await guardAsync(() => request(item), unread)
   return guard(() => settle(item, answer), false)
 }
-
-const unread: SendAnswer = { ok: false, err: fileUnread, retry: 1 }
-
-const answerTo = (
-  item: OfflineQueueItem,
-  request: (item: OfflineQueueItem) => Promise<SendAnswer>,
-): Promise<SendAnswer> => guardAsync(() => request(item), unread)
 
 const lockName = 'kvd-chat-send-queue'
 let sendsFiles = false
@@ -138,17 +120,17 @@ let sendsFiles = false
  * Two tabs may send the same text: the server knows it again. A file takes too long for that: while one tab sends files,
  * the others pass theirs over, and so does this one's next pass.
  */
-async function aloneAmongTabs(step: () => Promise<boolean>): Promise<boolean> {
-  if (sendsFiles) return true
+async function aloneAmongTabs(step: () => Promise<unknown>): Promise<void> {
+  if (sendsFiles) return
   sendsFiles = true
   // A browser that stores nothing has no right to locks. The step itself never fails.
-  const passed = navigator.locks
-    ? navigator.locks.request(lockName, { ifAvailable: true }, (lock) => !lock || step()).catch(step)
-    : step()
-  return passed.finally(() => (sendsFiles = false))
+  await (navigator.locks
+    ? navigator.locks.request(lockName, { ifAvailable: true }, (lock) => lock && step()).catch(step)
+    : step())
+  sendsFiles = false
 }
 
-/** Acts on an answer. Answers whether the pass may go on: not against a network that fails. */
+/** Acts on an answer. Answers whether the next one may go: not against a network that fails. */
 function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
   const nonce = nonceOf(item)
   const verdict = verdictOf(answer)
