@@ -508,6 +508,52 @@ describe('photos', () => {
     expect(site.asked('send').map(({ body }) => body.body)).toEqual([...texts, undefined])
   })
 
+  test('keep their places among words that waited with them, but on line no word waits for one, nor others for long', async () => {
+    const arrived = () => site.asked('send').map(({ body }) => (body.file as File | undefined)?.name ?? body.body)
+    const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    const isBack = () => {
+      site.requests = []
+      network.mockReturnValue(true)
+      wakePhotoOutbox()
+      kvdQxNetMark(true)
+    }
+    const pick = async (photo: File) => {
+      const shown = rows().length
+      await kvdQxSendPickedMediaNow([photo])
+      await vi.waitFor(() => expect(rows()).toHaveLength(shown + 1))
+    }
+    site.answer('send', new Error('no network'))
+    await write('egy')
+    await pick(photos[0]!)
+    await write('kettő')
+    await kvdQxSendPickedMediaNow([film()])
+    await write('három')
+    site.answer('send', storesAll)
+    isBack()
+    await vi.waitFor(() => expect(arrived()).toEqual(['egy', '1.png', 'kettő', 'film.mp4', 'három']))
+    await vi.waitFor(() => expect(queued()).toEqual([]))
+
+    let end = () => {}
+    site.answer('send', async (request) => {
+      if (request.body.file) await new Promise<void>((done) => (end = done))
+      return storesAll(request)
+    })
+    network.mockReturnValue(false)
+    await pick(photos[1]!)
+    await write('négy')
+    isBack()
+    await vi.waitFor(() => expect(arrived()).toEqual(['2.png']))
+    await write('öt')
+    await vi.waitFor(() => expect(arrived()).toEqual(['2.png', 'négy', 'öt']))
+
+    network.mockReturnValue(false)
+    await write('hat')
+    isBack()
+    await vi.waitFor(() => expect(arrived()).toEqual(['hat']), 9000)
+    end()
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+  })
+
   test('do not wait for ever for a text that cannot go, nor for one of another conversation', async () => {
     site.answer('send', (request) => (request.body.file ? stores(request) : { ok: false, err: 'db_busy' }))
     await write('egy')

@@ -28,6 +28,7 @@ import { kvdQxHistoryOwnerAllowedV1 } from '../../store/local-owner.ts'
 import { kvdQxMarkNonGiftSendV1 } from '../box/composer-guards.ts'
 import { clearReply } from '../box/reply-bar.ts'
 import { updateMobileSendIcon } from '../box/send-button.ts'
+import { rememberConfirmed } from '../sending/confirmed-nonces.ts'
 import { followSends, takeOverSend } from '../sending/confirmed-sends.ts'
 import { mustWait } from '../sending/queue-order.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
@@ -137,6 +138,7 @@ const hooks: PhotoOutboxHooks = {
   confirmed: (job) => kvdQxChatSoundsV1.sent(job.soundIntent),
   confirm(job, message) {
     waitingPictures.delete(job.id)
+    rememberConfirmed([job.id])
     takeOverSend({ ok: true, message }, job.cid, job.id)
     kvdQxHomeStateChangedV770(30)
   },

@@ -1,6 +1,6 @@
 /**
  * Who goes next. In each conversation everything waits for the words that were written before it, and a film or document
- * for other such files, too. Words wait for no file. What has failed pauses, longer each time, and holds back others
+ * for other such files, too. How long words wait for a file, words-behind-files.ts says. What has failed pauses, longer each time, and holds back others
  * until it has failed too often. queue-flush.ts sends what may go.
  */
 import { msUntil } from '../../core/clock.ts'
@@ -15,6 +15,7 @@ import {
   nonceOf,
   type OfflineQueueItem,
 } from './send-queue.ts'
+import { filesBefore } from './words-behind-files.ts'
 
 const longestWaitMs = 60_000
 /** Each attempt takes the whole file up again, at the member's cost. */
@@ -40,15 +41,16 @@ export function noteTrouble(item: OfflineQueueItem): boolean {
 export const forgetTroubles = (item: OfflineQueueItem): void => void troubles.delete(nonceOf(item))
 
 /** Where something stands that waits: in the queue, or among the photos of the page's outbox. */
-interface Place extends Pick<OfflineQueueItem, 'conversation_id' | 'created_at'> {
+interface Place extends Pick<OfflineQueueItem, 'conversation_id' | 'created_at' | 'after_files'> {
   kind: OfflineQueueItem['kind'] | 'photo'
 }
 
 const isBefore = (earlier: Place, item: Place): boolean =>
   earlier.conversation_id === item.conversation_id && earlier.created_at < item.created_at
 
-/** Whether something in the queue has to go first. */
+/** Whether something has to go first. */
 export const mustWait = (item: Place, queue: readonly OfflineQueueItem[]): boolean =>
+  filesBefore(item).length > 0 ||
   queue.some(
     (earlier) => isBefore(earlier, item) && (earlier.kind === 'text' || item.kind === 'media') && !isStuck(earlier),
   )

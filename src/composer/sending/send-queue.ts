@@ -35,6 +35,8 @@ export interface OfflineQueueItem {
   /** In ms; 0 for now. */
   next_retry_at?: number
   err?: string
+  /** Nonces of files that go before these words. */
+  after_files?: string[]
   /** 1 for a gift that one tap sent. */
   quick_gift?: number
   file_key?: string
