@@ -261,13 +261,13 @@ describe('a batch', () => {
 
   test('goes on after a refusal, and the member learns of each why', async () => {
     const answers = [
-      { ok: false, err: 'forbidden' },
+      { ok: false, err: 'server_upload_limit' },
       { ok: false, err: 'bad_type' },
     ]
     site.answer('send', (request) => answers.shift() ?? stores(request))
     await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4'), film('3.mp4')])
     const text = document.body.textContent
-    expect(text).toContain('elveszett feltöltés közben — 1.mp4')
+    expect(text).toContain('Fájl küldés hiba: szerver feltöltési limit túl kicsi — 1.mp4')
     expect(text).toContain('Fájl küldés hiba: nem engedélyezett fájltípus — 2.mp4')
     expect([sent(), queued(), rows().length]).toEqual([['1.mp4', '2.mp4', '3.mp4'], [], 1])
   })
@@ -351,6 +351,9 @@ describe('without a picker', () => {
     expect(paste({ 'text/plain': 'a\tb', 'text/html': '<table>' }, picture)).toBe(false)
     expect(paste({ 'text/html': '<img>' }, picture)).toBe(true)
     await vi.waitFor(() => expect(sent()).toEqual(['image.png']))
+    composerInput()!.readOnly = true
+    paste({}, picture)
+    expect(document.body.textContent).toContain('Ide most nem küldhetsz fájlt.')
   })
 
   test('a picture that the keyboard puts among the words leaves, and the words stay', async () => {
@@ -650,6 +653,21 @@ describe('photos', () => {
     press('Eltávolítás')
     expect(rows().map((row) => row.querySelectorAll('.kvdPelorixMediaGroupItem').length)).toEqual([2])
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+  })
+
+  test('that are refused out of sight are told of, and leave the device with their conversation', async () => {
+    const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    await kvdQxSendPickedMediaNow(photos.slice(0, 2))
+    await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(2))
+    open(2)
+    page.log.replaceChildren()
+    const errors = ['too_big', 'forbidden']
+    site.answer('send', () => ({ ok: false, err: errors.shift() }))
+    network.mockRestore()
+    wakePhotoOutbox()
+    await vi.waitFor(async () => expect((await storedPhotos()).map(({ error }) => error)).toEqual(['túl nagy a fájl']))
+    const told = document.querySelector('.kvdPelorixDialogBody')!.textContent
+    expect(told).toMatch(/Fájl küldés hiba: túl nagy .* — 1.png\nFájl küldés hiba: nincs jogosultság .* — 2.png/)
   })
 
   test('for which there is no room are offered again by the send button', async () => {

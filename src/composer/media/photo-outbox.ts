@@ -23,7 +23,7 @@ import { forceLogBottom, isChatView, showLogEnd } from '../../message-view/log/l
 import { dropWaitingPicture, showWaitingPicture } from '../../message-view/media/confirmed-media.ts'
 import { waitingPictures } from '../../message-view/media/media-grouping.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
-import type { MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { rowsOnScreen, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxHistoryOwnerAllowedV1 } from '../../store/local-owner.ts'
 import { kvdQxMarkNonGiftSendV1 } from '../box/composer-guards.ts'
 import { clearReply } from '../box/reply-bar.ts'
@@ -34,6 +34,7 @@ import { mustWait } from '../sending/queue-order.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
 import { verdictOf } from '../sending/send-answer.ts'
 import { ownQueue, writtenAt } from '../sending/send-queue.ts'
+import { tellOfRefusal } from '../sending/send-refusals.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import { imageRuntime, type PhotoOutbox, type PhotoOutboxHooks, type PhotoOutboxJob } from './image-runtime.ts'
 import { kvdPhotoIsImage, kvdQxUploadExt } from './media-kinds.ts'
@@ -144,6 +145,12 @@ const hooks: PhotoOutboxHooks = {
   },
   temporary: (answer) => !answer || answer.ok || (verdictOf(answer) !== 'refused' && answer.err !== accountChanged),
   error: (answer) => reasons.get(answer?.err ?? '') ?? reasonOf(answer ?? {}, 'a szerver nem fogadta el a képet'),
+  refused(job, answer = { ok: false }) {
+    // Who is no longer in the conversation would never see its row again.
+    if (answer.err === 'forbidden') dropPhoto(job.id)
+    if (rowsOnScreen().some(({ dataset }) => dataset.clientNonce === job.id)) return
+    tellOfRefusal(answer, [{ kind: 'media', conversation_id: job.cid, body: '', file_name: job.file.name }])
+  },
   remove: (job) => dropWaitingPicture(job.id),
 }
 

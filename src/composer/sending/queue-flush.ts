@@ -21,7 +21,7 @@ import {
 import { kvdQxOfflineRemoveRenderedRowV772, repaintQueued } from './queued-rows.ts'
 import { noRoom, verdictOf, type SendAnswer } from './send-answer.ts'
 import { kvdQxOfflineRemoveByNonce, nonceOf, ownQueue, putBackLostItems, type OfflineQueueItem } from './send-queue.ts'
-import { tellOfRefusal } from './send-refusals.ts'
+import { isClosed, tellOfRefusal } from './send-refusals.ts'
 import { sendFileItem, sendTextItem } from './send-request.ts'
 
 const offlineWaitMs = 5000
@@ -149,15 +149,25 @@ function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
     return !noteTrouble(item)
   }
   forgetTroubles(item)
-  const isNews = verdict === 'sent' || rememberRefused(nonce)
-  kvdQxOfflineRemoveByNonce(nonce, verdict === 'sent')
-  if (verdict === 'sent') {
+  if (verdict === 'refused') refuse(item, answer)
+  else {
+    kvdQxOfflineRemoveByNonce(nonce, true)
     takeOverSend(answer, item.conversation_id, nonce)
     qxClearDraftFor(item.conversation_id, item.body)
     kvdQxHomeStateChangedV770(80)
-  } else {
-    kvdQxOfflineRemoveRenderedRowV772(nonce)
-    if (isNews) tellOfRefusal(answer, item)
   }
   return true
+}
+
+/** The site never takes it. Who may not write there any more gets all texts that wait back together, in their order. */
+function refuse(item: OfflineQueueItem, answer: SendAnswer): void {
+  const sharesFate = (other: OfflineQueueItem) =>
+    other.kind === item.kind && other.conversation_id === item.conversation_id && nonceOf(other) !== nonceOf(item)
+  const refused = [item, ...(isClosed(answer) ? ownQueue().filter(sharesFate) : [])]
+  const news = refused.filter((each) => rememberRefused(nonceOf(each)))
+  for (const nonce of refused.map(nonceOf)) {
+    kvdQxOfflineRemoveByNonce(nonce, false)
+    kvdQxOfflineRemoveRenderedRowV772(nonce)
+  }
+  if (news.length) tellOfRefusal(answer, news)
 }

@@ -122,6 +122,6 @@ async function sendDirectly(item: OfflineQueueItem, cue: SoundIntent): Promise<v
     else kvdQxScheduleOfflineFlush(kvdQxOfflineMarkRetry(nonceOf(item), answer.err || 'delivery_unknown', 2800))
   } else {
     kvdQxOfflineRemoveRenderedRowV772(nonceOf(item))
-    tellOfRefusal(answer, item)
+    tellOfRefusal(answer, [item])
   }
 }
