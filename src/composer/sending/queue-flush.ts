@@ -13,10 +13,10 @@ import {
   forgetTroubles,
   kvdQxOfflineMarkRetry,
   mustWait,
-  nearestWait,
   nextDue,
   noteTrouble,
-  roomWaitMs,
+  roomPauseMs,
+  shortestPause,
 } from './queue-order.ts'
 import { kvdQxOfflineRemoveRenderedRowV772, repaintQueued } from './queued-rows.ts'
 import { noRoom, verdictOf, type SendAnswer } from './send-answer.ts'
@@ -24,8 +24,8 @@ import { kvdQxOfflineRemoveByNonce, nonceOf, ownQueue, putBackLostItems, type Of
 import { isClosed, tellOfRefusal } from './send-refusals.ts'
 import { sendFileItem, sendTextItem } from './send-request.ts'
 
-const offlineWaitMs = 5000
-const uncertainWaitMs = 2800
+const offlinePauseMs = 5000
+const uncertainPauseMs = 2800
 
 let timer = 0
 /** By the clock that nobody puts right. */
@@ -61,7 +61,7 @@ async function flush(): Promise<void> {
   const queue = ownQueue()
   if (!queue.length) return
   if (!nextDue(queue)) {
-    if (!kvdQxIsDefinitelyOfflineV537()) kvdQxScheduleOfflineFlush(Math.max(500, nearestWait(queue)))
+    if (!kvdQxIsDefinitelyOfflineV537()) kvdQxScheduleOfflineFlush(Math.max(500, shortestPause(queue)))
     return
   }
   askedAgain = false
@@ -69,7 +69,7 @@ async function flush(): Promise<void> {
   await pass
   pass = undefined
   const left = ownQueue()
-  if (left.length) kvdQxScheduleOfflineFlush(askedAgain ? 0 : Math.max(700, nearestWait(left)))
+  if (left.length) kvdQxScheduleOfflineFlush(askedAgain ? 0 : Math.max(700, shortestPause(left)))
 }
 
 /** Settles when what the queue can send now has gone. */
@@ -135,17 +135,17 @@ function settle(item: OfflineQueueItem, answer: SendAnswer): boolean {
   const nonce = nonceOf(item)
   const verdict = verdictOf(answer)
   if (verdict === 'offline') {
-    kvdQxOfflineMarkRetry(nonce, answer.err, offlineWaitMs)
+    kvdQxOfflineMarkRetry(nonce, answer.err, offlinePauseMs)
     kvdQxNetMark(false)
     return false
   }
   if (answer.err === noRoom) {
-    kvdQxOfflineMarkRetry(nonce, noRoom, roomWaitMs)
+    kvdQxOfflineMarkRetry(nonce, noRoom, roomPauseMs)
     repaintQueued(item.conversation_id, [nonce])
     return true
   }
   if (verdict === 'uncertain') {
-    kvdQxOfflineMarkRetry(nonce, answer.err || 'delivery_unknown', uncertainWaitMs)
+    kvdQxOfflineMarkRetry(nonce, answer.err || 'delivery_unknown', uncertainPauseMs)
     return !noteTrouble(item)
   }
   forgetTroubles(item)
