@@ -58,7 +58,7 @@ export function tellOfRefusal(answer: ApiResult, refused: readonly Refused[]): v
   const names = refused.flatMap(({ file_name }) => file_name || []).join(', ')
   const about = [known ?? reasonOf(answer), known && answer.detail, names].filter(Boolean).join(' — ')
   // As a draft they may lie where the member never comes again.
-  tell(`${isMedia ? 'Fájl küldés hiba' : 'Nem ment el'}: ${about}${isBack ? '' : `\n\n${words}`}`)
+  tell(`${isMedia ? 'Fájl küldés hiba' : 'Nem ment el'}: ${about}${isBack ? '' : `\n\n${words}\n`}`)
 }
 
 /** What the member has not read yet: a newer dialog takes the place of the one before. */
