@@ -531,6 +531,8 @@ describe('photos', () => {
     await write('kettő')
     await kvdQxSendPickedMediaNow([film()])
     await write('három')
+    const shown = () => rows().map((row) => row.querySelector('.kvdPelorixText')?.textContent ?? '')
+    expect(shown()).toEqual(['egy', '', 'kettő', expect.stringContaining('várakozik'), 'három'])
     site.answer('send', storesAll)
     isBack()
     await vi.waitFor(() => expect(arrived()).toEqual(['egy', '1.png', 'kettő', 'film.mp4', 'három']))

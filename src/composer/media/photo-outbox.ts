@@ -183,7 +183,7 @@ const photoMessage = (job: PhotoOutboxJob): Message => ({
   conversation_id: job.cid,
   sender: job.sender,
   body: job.preview ? '' : 'Kép előkészítése…',
-  created_at: Math.floor(siteTime(job.at) / 1000),
+  created_at: job.written ?? Math.floor(siteTime(job.at) / 1000),
   edited_at: 0,
   deleted_at: 0,
   file_url: job.preview,

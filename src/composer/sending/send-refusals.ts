@@ -52,7 +52,7 @@ export function tellOfRefusal(answer: ApiResult, refused: readonly Refused[]): v
   const isBack = !words || giveTextBack(conversation, words)
   if (code === 'readonly' || code === 'blocked' || answer.conversation_unavailable) {
     lockConversation(conversation, code === 'readonly')
-    if (!isMedia) return
+    if (!isMedia && isBack) return
   }
   const known = (isMedia ? fileReasons : reasons).get(code)
   const names = refused.flatMap(({ file_name }) => file_name || []).join(', ')
