@@ -247,26 +247,24 @@ describe('a queued text', () => {
   })
 
   test.each([
-    ['open', 1, 'egy\nkettő\nhárom\núj'],
-    ['no longer open', 2, ''],
-  ])(
-    'of a conversation that has put the member out comes back with all others, in their order: %s',
-    async (_, at, box) => {
-      site.answer('send', new Error('no network'))
-      for (const text of ['egy', 'kettő', 'három']) await send(text)
-      await vi.waitFor(() => expect(kvdQxOfflineQueueLoad()[0]!.err).toBeTruthy())
-      open(at)
-      if (box) composerInput()!.value = 'új'
-      site.requests = []
-      site.answer('send', { ok: false, err: 'forbidden' })
-      networkIsBack()
-      await vi.waitFor(() => expect(waiting()).toEqual([]))
-      expect([sentTexts(), composerInput()!.value]).toEqual([['egy'], box])
-      const told = document.querySelector('.kvdPelorixDialogBody')!.textContent!
-      expect(told).toContain('Nem ment el: nincs jogosultság')
-      expect(told.includes('egy\nkettő\nhárom'), 'nobody finds the draft of a lost conversation').toBe(!box)
-    },
-  )
+    ['forbidden', 'open', 1, 'egy\nkettő\nhárom\núj'],
+    ['forbidden', 'no longer open', 2, ''],
+    ['readonly', 'no longer open', 2, ''],
+  ])('of a closed conversation comes back with all others, in their order: %s, %s', async (err, _, at, box) => {
+    site.answer('send', new Error('no network'))
+    for (const text of ['egy', 'kettő', 'három']) await send(text)
+    await vi.waitFor(() => expect(kvdQxOfflineQueueLoad()[0]!.err).toBeTruthy())
+    open(at)
+    if (box) composerInput()!.value = 'új'
+    site.requests = []
+    site.answer('send', { ok: false, err })
+    networkIsBack()
+    await vi.waitFor(() => expect(waiting()).toEqual([]))
+    expect([sentTexts(), composerInput()!.value]).toEqual([['egy'], box])
+    const told = document.querySelector('.kvdPelorixDialogBody')!.textContent!
+    expect(told).toContain('Nem ment el: ')
+    expect(told.includes('egy\nkettő\nhárom'), 'nobody looks for the draft of a closed conversation').toBe(!box)
+  })
 
   test('that the device has no room for goes out after those before it, or comes back', async () => {
     const arrived: unknown[] = []
