@@ -170,6 +170,8 @@ export interface Message {
   /** Marks of the client. */
   _send_pending?: Flag
   _offline_pending?: Flag
+  /** What is written after it can arrive before it. */
+  _slow?: Flag
   _offline_failed?: Flag
   _suppress_auto_bottom?: Flag
   _reply_quote_el?: Element

@@ -210,18 +210,18 @@ describe('a batch', () => {
     vi.useRealTimers()
   })
 
-  test('that breaks off while all else gets through holds up texts for a moment only, and is not tried without end', async () => {
+  test('that breaks off while all else gets through holds up no text, and is not tried without end', async () => {
     site.answer('send', ({ body }) =>
       body.file ? new Error('broken') : { ok: true, message: message(++lastId, { ...body, sender: 'Anna' }) },
     )
     await kvdQxSendPickedMediaNow([film()])
     composerInput()!.value = 'szia'
     await sendMsg()
-    const othersAnswer = setInterval(() => kvdQxNetMark(true), 50)
-    await vi.waitFor(() => expect(site.asked('send').at(-1)!.body.body).toBe('szia'), 9000)
-    clearInterval(othersAnswer)
-    kvdQxNetMark(true)
-    expect(kvdQxOfflineQueueLoad()[0]!.next_retry_at).toBeGreaterThan(Date.now())
+    await vi.waitFor(() => expect(site.asked('send').at(-1)!.body.body).toBe('szia'))
+    await vi.waitFor(() => {
+      kvdQxNetMark(true)
+      expect(kvdQxOfflineQueueLoad()[0]!.next_retry_at).toBeGreaterThan(Date.now())
+    }, 9000)
     site.answer('send', stores)
     vi.setSystemTime(Date.now() + 60_000)
     kvdQxScheduleOfflineFlush(0)
@@ -261,13 +261,13 @@ describe('a batch', () => {
 
   test('goes on after a refusal, and the member learns of each why', async () => {
     const answers = [
-      { ok: false, err: 'forbidden' },
+      { ok: false, err: 'server_upload_limit' },
       { ok: false, err: 'bad_type' },
     ]
     site.answer('send', (request) => answers.shift() ?? stores(request))
     await kvdQxSendPickedMediaNow([film('1.mp4'), film('2.mp4'), film('3.mp4')])
     const text = document.body.textContent
-    expect(text).toContain('elveszett feltöltés közben — 1.mp4')
+    expect(text).toContain('Fájl küldés hiba: szerver feltöltési limit túl kicsi — 1.mp4')
     expect(text).toContain('Fájl küldés hiba: nem engedélyezett fájltípus — 2.mp4')
     expect([sent(), queued(), rows().length]).toEqual([['1.mp4', '2.mp4', '3.mp4'], [], 1])
   })
@@ -351,6 +351,9 @@ describe('without a picker', () => {
     expect(paste({ 'text/plain': 'a\tb', 'text/html': '<table>' }, picture)).toBe(false)
     expect(paste({ 'text/html': '<img>' }, picture)).toBe(true)
     await vi.waitFor(() => expect(sent()).toEqual(['image.png']))
+    composerInput()!.readOnly = true
+    paste({}, picture)
+    expect(document.body.textContent).toContain('Ide most nem küldhetsz fájlt.')
   })
 
   test('a picture that the keyboard puts among the words leaves, and the words stay', async () => {
@@ -508,6 +511,54 @@ describe('photos', () => {
     expect(site.asked('send').map(({ body }) => body.body)).toEqual([...texts, undefined])
   })
 
+  test('keep their places among words that waited with them, but on line no word waits for one, nor others for long', async () => {
+    const arrived = () => site.asked('send').map(({ body }) => (body.file as File | undefined)?.name ?? body.body)
+    const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    const isBack = () => {
+      site.requests = []
+      network.mockReturnValue(true)
+      wakePhotoOutbox()
+      kvdQxNetMark(true)
+    }
+    const pick = async (photo: File) => {
+      const shown = rows().length
+      await kvdQxSendPickedMediaNow([photo])
+      await vi.waitFor(() => expect(rows()).toHaveLength(shown + 1))
+    }
+    site.answer('send', new Error('no network'))
+    await write('egy')
+    await pick(photos[0]!)
+    await write('kettő')
+    await kvdQxSendPickedMediaNow([film()])
+    await write('három')
+    const shown = () => rows().map((row) => row.querySelector('.kvdPelorixText')?.textContent ?? '')
+    expect(shown()).toEqual(['egy', '', 'kettő', expect.stringContaining('várakozik'), 'három'])
+    site.answer('send', storesAll)
+    isBack()
+    await vi.waitFor(() => expect(arrived()).toEqual(['egy', '1.png', 'kettő', 'film.mp4', 'három']))
+    await vi.waitFor(() => expect(queued()).toEqual([]))
+
+    let end = () => {}
+    site.answer('send', async (request) => {
+      if (request.body.file) await new Promise<void>((done) => (end = done))
+      return storesAll(request)
+    })
+    network.mockReturnValue(false)
+    await pick(photos[1]!)
+    await write('négy')
+    isBack()
+    await vi.waitFor(() => expect(arrived()).toEqual(['2.png']))
+    await write('öt')
+    await vi.waitFor(() => expect(arrived()).toEqual(['2.png', 'négy', 'öt']))
+
+    network.mockReturnValue(false)
+    await write('hat')
+    isBack()
+    await vi.waitFor(() => expect(arrived()).toEqual(['hat']), 9000)
+    end()
+    await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+  })
+
   test('do not wait for ever for a text that cannot go, nor for one of another conversation', async () => {
     site.answer('send', (request) => (request.body.file ? stores(request) : { ok: false, err: 'db_busy' }))
     await write('egy')
@@ -604,6 +655,21 @@ describe('photos', () => {
     press('Eltávolítás')
     expect(rows().map((row) => row.querySelectorAll('.kvdPelorixMediaGroupItem').length)).toEqual([2])
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+  })
+
+  test('that are refused out of sight are told of, and leave the device with their conversation', async () => {
+    const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    await kvdQxSendPickedMediaNow(photos.slice(0, 2))
+    await vi.waitFor(async () => expect(await storedPhotos()).toHaveLength(2))
+    open(2)
+    page.log.replaceChildren()
+    const errors = ['too_big', 'forbidden']
+    site.answer('send', () => ({ ok: false, err: errors.shift() }))
+    network.mockRestore()
+    wakePhotoOutbox()
+    await vi.waitFor(async () => expect((await storedPhotos()).map(({ error }) => error)).toEqual(['túl nagy a fájl']))
+    const told = document.querySelector('.kvdPelorixDialogBody')!.textContent
+    expect(told).toMatch(/Fájl küldés hiba: túl nagy .* — 1.png\nFájl küldés hiba: nincs jogosultság .* — 2.png/)
   })
 
   test('for which there is no room are offered again by the send button', async () => {

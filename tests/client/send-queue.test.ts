@@ -246,6 +246,26 @@ describe('a queued text', () => {
     expect([waiting(), rows().length, chat.currentConv?.my_blocked_by_other]).toEqual([[], 0, 1])
   })
 
+  test.each([
+    ['forbidden', 'open', 1, 'egy\nkettő\nhárom\núj'],
+    ['forbidden', 'no longer open', 2, ''],
+    ['readonly', 'no longer open', 2, ''],
+  ])('of a closed conversation comes back with all others, in their order: %s, %s', async (err, _, at, box) => {
+    site.answer('send', new Error('no network'))
+    for (const text of ['egy', 'kettő', 'három']) await send(text)
+    await vi.waitFor(() => expect(kvdQxOfflineQueueLoad()[0]!.err).toBeTruthy())
+    open(at)
+    if (box) composerInput()!.value = 'új'
+    site.requests = []
+    site.answer('send', { ok: false, err })
+    networkIsBack()
+    await vi.waitFor(() => expect(waiting()).toEqual([]))
+    expect([sentTexts(), composerInput()!.value]).toEqual([['egy'], box])
+    const told = document.querySelector('.kvdPelorixDialogBody')!.textContent!
+    expect(told).toContain('Nem ment el: ')
+    expect(told.includes('egy\nkettő\nhárom'), 'nobody looks for the draft of a closed conversation').toBe(!box)
+  })
+
   test('that the device has no room for goes out after those before it, or comes back', async () => {
     const arrived: unknown[] = []
     site.answer('send', async (request) => {

@@ -27,10 +27,13 @@ test('a friendship ends with its conversation, and both come back', async () => 
   await bence.page.getByRole('button', { name: 'Emberek' }).click()
   await person(bence, 'Anna').getByRole('button', { name: 'Ismerős' }).click({ button: 'right' })
   await bence.page.getByRole('button', { name: 'Ismerős törlése' }).click()
-  await anna.page.getByText('Már nem vagytok ismerősök').waitFor()
+  const end = anna.page.getByText('Már nem vagytok ismerősök')
+  await end.waitFor()
   // A press in the first moment counts as meant for something else.
-  await anna.page.waitForTimeout(800)
-  await anna.page.getByRole('button', { name: 'OK' }).click()
+  await soon(async () => {
+    await anna.page.locator('.kvdPelorixDialogOk').dispatchEvent('click')
+    return end.isVisible()
+  }).toBe(false)
   await soon(() => anna.lists()).toEqual([])
 
   await person(bence, 'Anna').getByRole('button', { name: 'Ismerősnek jelölés' }).click()

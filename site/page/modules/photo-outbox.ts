@@ -176,6 +176,7 @@ async function sendNext(failed: Set<Job>): Promise<boolean> {
     job.error = hooks.error(answer)
     hooks.paint(job)
     void store(job)
+    hooks.refused(job, answer)
   }
   failures = 0
   return true

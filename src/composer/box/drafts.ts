@@ -209,29 +209,23 @@ export function qxClearDraftFor(conversationId: number, sentText: string): void 
   if (owner !== conversationId || !written()) storeDraft(conversationId, '')
 }
 
-/** The text that was given back last. */
-let givenBack = ''
-
 /**
- * Gives a text back that could not be sent, after the one before it and before what was written since: into the box when
- * its conversation is open and can be written to, else into its draft.
+ * Gives a text back that could not be sent, before what was written since: into the box when its conversation is open and
+ * can be written to, else into its draft. Answers whether the member has it before their eyes.
  */
-export function giveTextBack(conversationId: number, text: string): void {
+export function giveTextBack(conversationId: number, text: string): boolean {
   saveWaitingDraft()
-  const last = givenBack
-  givenBack = text
-  const withText = (draft: string) =>
-    placeOf(draft, last) < 0 ? joined(text, draft) : exchange(draft, last, joined(last, text))
   const box = composerInput()
-  const together = withText(written())
+  const together = joined(text, written())
   if (conversationId !== chat.current || !box || box.readOnly || together.length > composerMaxLength()) {
-    storeDraft(conversationId, withText(storedDraft(conversationId)))
-    return
+    storeDraft(conversationId, joined(text, storedDraft(conversationId)))
+    return false
   }
   claim(conversationId)
   write(together)
   saveDraft()
   refreshComposer()
+  return true
 }
 
 /** Keeps a text for somebody with whom there is no conversation yet: it will be in the box when one opens. */

@@ -73,6 +73,8 @@ export interface PhotoOutboxHooks {
   /** Worth another attempt. */
   temporary(answer?: SendAnswer): boolean
   error(answer?: SendAnswer): string
+  /** It stands there with its error: the member may be elsewhere. */
+  refused(job: PhotoOutboxJob, answer?: SendAnswer): void
   remove(job: PhotoOutboxJob): void
 }
 

@@ -23,16 +23,18 @@ import { forceLogBottom, isChatView, showLogEnd } from '../../message-view/log/l
 import { dropWaitingPicture, showWaitingPicture } from '../../message-view/media/confirmed-media.ts'
 import { waitingPictures } from '../../message-view/media/media-grouping.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
-import type { MessageRow } from '../../message-view/rows/row-lookup.ts'
+import { rowsOnScreen, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { kvdQxHistoryOwnerAllowedV1 } from '../../store/local-owner.ts'
 import { kvdQxMarkNonGiftSendV1 } from '../box/composer-guards.ts'
 import { clearReply } from '../box/reply-bar.ts'
 import { updateMobileSendIcon } from '../box/send-button.ts'
+import { rememberConfirmed } from '../sending/confirmed-nonces.ts'
 import { followSends, takeOverSend } from '../sending/confirmed-sends.ts'
-import { textsAhead } from '../sending/queue-order.ts'
+import { mustWait } from '../sending/queue-order.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
 import { verdictOf } from '../sending/send-answer.ts'
-import { writtenAt } from '../sending/send-queue.ts'
+import { ownQueue, writtenAt } from '../sending/send-queue.ts'
+import { tellOfRefusal } from '../sending/send-refusals.ts'
 import { kvdQxChatSoundsV1 } from '../sound/sound-cues.ts'
 import { imageRuntime, type PhotoOutbox, type PhotoOutboxHooks, type PhotoOutboxJob } from './image-runtime.ts'
 import { kvdPhotoIsImage, kvdQxUploadExt } from './media-kinds.ts'
@@ -119,8 +121,10 @@ const hooks: PhotoOutboxHooks = {
   owns: (job) => mayAct() && same(job.sender, me()),
   canRun: () => mayAct() && kvdQxMayRecoverWhileHiddenV621() && navigator.onLine,
   next(waiting) {
-    const isTextAhead = textsAhead()
-    return waiting.find(({ cid, written = 0 }) => !isTextAhead(cid, written))
+    const queue = ownQueue()
+    return waiting.find(
+      ({ cid, written = 0 }) => !mustWait({ kind: 'photo', conversation_id: cid, created_at: written }, queue),
+    )
   },
   paint: (job) => guard(() => paintPhoto(job)),
   send(job, file) {
@@ -135,11 +139,18 @@ const hooks: PhotoOutboxHooks = {
   confirmed: (job) => kvdQxChatSoundsV1.sent(job.soundIntent),
   confirm(job, message) {
     waitingPictures.delete(job.id)
+    rememberConfirmed([job.id])
     takeOverSend({ ok: true, message }, job.cid, job.id)
     kvdQxHomeStateChangedV770(30)
   },
   temporary: (answer) => !answer || answer.ok || (verdictOf(answer) !== 'refused' && answer.err !== accountChanged),
   error: (answer) => reasons.get(answer?.err ?? '') ?? reasonOf(answer ?? {}, 'a szerver nem fogadta el a képet'),
+  refused(job, answer = { ok: false }) {
+    // Who is no longer in the conversation would never see its row again.
+    if (answer.err === 'forbidden') dropPhoto(job.id)
+    if (rowsOnScreen().some(({ dataset }) => dataset.clientNonce === job.id)) return
+    tellOfRefusal(answer, [{ kind: 'media', conversation_id: job.cid, body: '', file_name: job.file.name }])
+  },
   remove: (job) => dropWaitingPicture(job.id),
 }
 
@@ -172,7 +183,7 @@ const photoMessage = (job: PhotoOutboxJob): Message => ({
   conversation_id: job.cid,
   sender: job.sender,
   body: job.preview ? '' : 'Kép előkészítése…',
-  created_at: Math.floor(siteTime(job.at) / 1000),
+  created_at: job.written ?? Math.floor(siteTime(job.at) / 1000),
   edited_at: 0,
   deleted_at: 0,
   file_url: job.preview,

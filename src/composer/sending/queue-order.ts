@@ -1,6 +1,7 @@
 /**
- * When each waiting message may go: in the order of writing, after a pause when an attempt has failed, and past others
- * that fail again and again. queue-flush.ts sends them.
+ * Who goes next. In each conversation everything waits for the words that were written before it, and a film or document
+ * for other such files, too. Words wait for no file but those that words-behind-files.ts names. What has failed pauses,
+ * longer each time, and holds back others until it has failed too often. queue-flush.ts sends what may go.
  */
 import { msUntil } from '../../core/clock.ts'
 import { num } from '../../core/text.ts'
@@ -12,97 +13,82 @@ import {
   kvdQxOfflineQueueLoad,
   kvdQxOfflineQueueSave,
   nonceOf,
-  ownQueue,
   type OfflineQueueItem,
 } from './send-queue.ts'
+import { filesBefore } from './words-behind-files.ts'
 
-const longestWaitMs = 60_000
-/** Each attempt takes the whole file up again, at the member's cost. */
-export const roomWaitMs = 15 * 60_000
-/** A random part keeps many devices from coming back at the same moment. */
-const spreadMs = 500
-
-/** How often an item has failed although the site could be reached; after a few times it holds back no others. */
-const troubles = new Map<string, number>()
-const troublesThatHoldBack = 5
-
-const isStuck = (item: OfflineQueueItem): boolean => (troubles.get(nonceOf(item)) ?? 0) > troublesThatHoldBack
-
-/** Answers whether it still holds back others. */
-export function noteTrouble(item: OfflineQueueItem): boolean {
-  troubles.set(nonceOf(item), (troubles.get(nonceOf(item)) ?? 0) + 1)
-  return !isStuck(item)
+/** Where something stands that waits: in the queue, or among the photos of the page's outbox. */
+interface Place extends Pick<OfflineQueueItem, 'conversation_id' | 'created_at' | 'after_files'> {
+  kind: OfflineQueueItem['kind'] | 'photo'
 }
-
-export const forgetTroubles = (item: OfflineQueueItem): void => void troubles.delete(nonceOf(item))
-
-function retryIn({ next_retry_at, err }: OfflineQueueItem): number {
-  return msUntil(num(next_retry_at), spreadMs + (err === noRoom ? roomWaitMs : longestWaitMs))
-}
-
-/** Time until the first waiting item is due, in ms; 0 when none waits. */
-export function nearestWait(items: readonly OfflineQueueItem[]): number {
-  const waits = items.map(retryIn).filter(Boolean)
-  return waits.length ? Math.min(...waits) : 0
-}
-
-const oldestFirst = (queue: readonly OfflineQueueItem[]): OfflineQueueItem[] =>
-  queue.toSorted((one, other) => one.created_at - other.created_at)
-
-/** What was written before an item in its conversation, of a sorted queue. */
-const before = (item: OfflineQueueItem, queue: readonly OfflineQueueItem[]): OfflineQueueItem[] =>
-  queue.slice(0, queue.indexOf(item)).filter(({ conversation_id }) => conversation_id === item.conversation_id)
-
-/** What waits for its next attempt holds back what was written after it there; what waits for room, only files. */
-const isHeldBack = (item: OfflineQueueItem, queue: readonly OfflineQueueItem[]): boolean =>
-  before(item, queue).some((earlier) => {
-    if (!retryIn(earlier)) return false
-    if (earlier.err === noRoom) return item.kind === 'media'
-    // A line that breaks is no reason to let texts change places. It may never last for a film.
-    return (earlier.kind === 'text' && kvdQxIsOfflineApiError(earlier)) || !isStuck(earlier)
-  })
 
 /**
- * The oldest item that may go now. Before it goes what is stuck of the texts that were written earlier there: it may have
- * been the site that took none.
+ * The oldest item that may go now. Before it go the words there that are stuck: it may have been the site that took none.
  */
 export function nextDue(
   queue: readonly OfflineQueueItem[],
   tried: ReadonlySet<string> = new Set(),
 ): OfflineQueueItem | undefined {
-  const all = oldestFirst(queue)
-  const free = all.filter((item) => !tried.has(nonceOf(item)) && !goingUp.has(nonceOf(item)))
-  const due = free.find((item) => !retryIn(item) && !isHeldBack(item, all))
-  return due && (before(due, free).find((item) => item.kind === 'text' && isStuck(item)) ?? due)
+  const free = queue
+    .filter((item) => !tried.has(nonceOf(item)) && !goingUp.has(nonceOf(item)))
+    .toSorted((one, other) => one.created_at - other.created_at)
+  const due = free.find((item) => !pauseOf(item) && !mustWait(item, queue))
+  return due && (free.find((item) => item.kind === 'text' && isBefore(item, due)) ?? due)
 }
 
-/** For a file that was just picked: whether nothing that was written before it there still has to go. */
-export function isFirst(item: OfflineQueueItem): boolean {
-  const queue = oldestFirst(ownQueue())
-  const own = queue.find((queued) => nonceOf(queued) === nonceOf(item))!
-  return before(own, queue).every(isStuck) && !isHeldBack(own, queue)
+/** Whether something has to go first. */
+export const mustWait = (item: Place, queue: readonly OfflineQueueItem[]): boolean =>
+  filesBefore(item).length > 0 ||
+  queue.some(
+    (earlier) => isBefore(earlier, item) && (earlier.kind === 'text' || item.kind === 'media') && !isStuck(earlier),
+  )
+
+const isBefore = (earlier: Place, item: Place): boolean =>
+  earlier.conversation_id === item.conversation_id && earlier.created_at < item.created_at
+
+/** How often an item has failed although the site could be reached. */
+const troubles = new Map<string, number>()
+const troublesThatHoldBack = 5
+
+/** It holds back no others. A line that breaks is no reason to let words change places, though. */
+const isStuck = (item: OfflineQueueItem): boolean =>
+  (troubles.get(nonceOf(item)) ?? 0) > troublesThatHoldBack && !(item.kind === 'text' && kvdQxIsOfflineApiError(item))
+
+/** Answers whether it is worth another attempt soon. */
+export function noteTrouble(item: OfflineQueueItem): boolean {
+  const count = (troubles.get(nonceOf(item)) ?? 0) + 1
+  troubles.set(nonceOf(item), count)
+  return count <= troublesThatHoldBack
 }
 
-/**
- * Reads the queue once, and tells whether a text that was written in a conversation before a second still has to go. One
- * that is stuck holds nobody up.
- */
-export function textsAhead(): (conversation: number, written: number) => boolean {
-  const texts = ownQueue().filter((item) => item.kind === 'text' && !isStuck(item))
-  return (conversation, written) =>
-    texts.some((text) => text.conversation_id === conversation && text.created_at < written)
+export const forgetTroubles = (item: OfflineQueueItem): void => void troubles.delete(nonceOf(item))
+
+const longestPauseMs = 60_000
+/** Each attempt takes the whole file up again, at the member's cost. */
+export const roomPauseMs = 15 * 60_000
+/** A random part keeps many devices from coming back at the same moment. */
+const spreadMs = 500
+
+/** Time until the next attempt, in ms. */
+const pauseOf = ({ next_retry_at, err }: OfflineQueueItem): number =>
+  msUntil(num(next_retry_at), spreadMs + (err === noRoom ? roomPauseMs : longestPauseMs))
+
+/** The shortest pause, in ms; 0 when none pauses. */
+export function shortestPause(queue: readonly OfflineQueueItem[]): number {
+  const pauses = queue.map(pauseOf).filter(Boolean)
+  return pauses.length ? Math.min(...pauses) : 0
 }
 
-/** Has an item wait for its next attempt, longer each time. Answers the wait in ms, 0 when it is not queued. */
+/** Has an item pause before its next attempt, longer each time. Answers for how many ms, 0 when it is not queued. */
 export function kvdQxOfflineMarkRetry(nonce: string, code = '', baseMs = 2500): number {
   const queued = kvdQxOfflineQueueLoad().find((item) => nonceOf(item) === nonce)
   if (!queued) return 0
   const attempt = Math.max(0, num(queued.retry_count)) + 1
   const grown = Math.round(Math.max(1200, baseMs) * 1.75 ** Math.min(6, attempt - 1))
-  const wait = Math.min(Math.max(longestWaitMs, baseMs), grown) + Math.floor(Math.random() * spreadMs)
+  const pause = Math.min(Math.max(longestPauseMs, baseMs), grown) + Math.floor(Math.random() * spreadMs)
   const err = (code || 'válasz ellenőrzése').slice(0, 80)
-  changeQueueItem(nonce, { retry_count: attempt, next_retry_at: Date.now() + wait, err })
-  return wait
+  changeQueueItem(nonce, { retry_count: attempt, next_retry_at: Date.now() + pause, err })
+  return pause
 }
 
 /**

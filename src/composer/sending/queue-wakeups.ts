@@ -21,6 +21,7 @@ import {
   kvdQxOfflineRemoveByNonce,
   putBackLostItems,
 } from './send-queue.ts'
+import { limitWaitForFiles } from './words-behind-files.ts'
 
 function flushIfWaiting(delay: number): void {
   if (kvdQxOfflineQueueCount()) kvdQxScheduleOfflineFlush(delay)
@@ -30,6 +31,7 @@ const queueAndNetwork: NetworkFollower = {
   reached(wasOffline) {
     if (!kvdQxOfflineQueueCount()) return
     releaseQueueWaits(wasOffline)
+    limitWaitForFiles()
     kvdQxScheduleOfflineFlush(wasOffline ? 40 : 260)
   },
   phoneOnline: (newNetwork) => flushIfWaiting(newNetwork ? 0 : 40),

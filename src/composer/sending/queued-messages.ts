@@ -64,6 +64,7 @@ export function kvdQxOfflineMsgFromQueue(item: OfflineQueueItem): Message {
     _send_pending: pending,
     _offline_pending: pending,
     _offline_failed: failed,
+    _slow: isMedia || item.after_files?.length ? 1 : 0,
   }
 }
 

@@ -13,6 +13,7 @@ import { kvdQxMessageSourceDevice } from '../../core/device/source-device.ts'
 import { kvdQxFinitePositiveNumber } from '../../core/model/message-kinds.ts'
 import { same } from '../../core/names.ts'
 import { isRecord, num, parseJson, trimmed } from '../../core/text.ts'
+import { waitingPictures } from '../../message-view/media/media-grouping.ts'
 import { isClientNonce, kvdQxOfflineMakeTempId } from './client-nonce.ts'
 import { isConfirmed, isRefused, rememberConfirmed } from './confirmed-nonces.ts'
 import { isOnlyHere, kvdQxOfflineMediaDelete } from './media-files.ts'
@@ -35,6 +36,8 @@ export interface OfflineQueueItem {
   /** In ms; 0 for now. */
   next_retry_at?: number
   err?: string
+  /** Nonces of files that go before these words. */
+  after_files?: string[]
   /** 1 for a gift that one tap sent. */
   quick_gift?: number
   file_key?: string
@@ -170,7 +173,8 @@ export function completeItem(fields: Partial<OfflineQueueItem>): OfflineQueueIte
  * than all that the site has told, and comes after what waits in its conversation, whichever tab wrote that.
  */
 export function writtenAt(conversation: number): number {
-  const waiting = kvdQxOfflineQueueLoad().filter((item) => item.conversation_id === conversation)
+  const all = [...kvdQxOfflineQueueLoad(), ...waitingPictures.values()]
+  const waiting = all.filter((item) => item.conversation_id === conversation)
   return Math.max(
     nowSeconds(),
     ...(chat.state?.conversations ?? []).map(({ last }) => num(last?.created_at)),

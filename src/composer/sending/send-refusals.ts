@@ -34,23 +34,31 @@ const fileReasons = new Map([
   ['offline_file_missing', 'a fájl már nincs meg ezen az eszközön'],
 ])
 
-/** Gives the text back and says why; a conversation that takes no messages is locked instead. */
-export function tellOfRefusal(answer: ApiResult, refused: Refused): void {
-  const isMedia = refused.kind === 'media'
+/** The member may not write there any more. */
+export const isClosed = ({ err = '', conversation_unavailable: isGone }: ApiResult): boolean =>
+  Boolean(isGone) || ['forbidden', 'blocked', 'readonly'].includes(err)
+
+/**
+ * Gives texts back and says why; a conversation that takes no messages is locked instead. All are texts of one
+ * conversation, or all are its files.
+ */
+export function tellOfRefusal(answer: ApiResult, refused: readonly Refused[]): void {
+  const { kind, conversation_id: conversation } = refused[0]!
+  const isMedia = kind === 'media'
   const code = answer.err ?? ''
-  if (!isMedia && !refused.quick_gift) {
-    // The send that took it out of the box may not have looked for the last time whether it is gone.
-    sendIntent.kvdQxComposerInputRevisionV1++
-    giveTextBack(refused.conversation_id, refused.body)
-  }
+  const words = refused.flatMap(({ body, quick_gift }) => (isMedia || quick_gift ? [] : body)).join('\n')
+  // The send that took them out of the box may not have looked for the last time whether they are gone.
+  if (words) sendIntent.kvdQxComposerInputRevisionV1++
+  const isBack = !words || giveTextBack(conversation, words)
   if (code === 'readonly' || code === 'blocked' || answer.conversation_unavailable) {
-    lockConversation(refused.conversation_id, code === 'readonly')
-    if (!isMedia) return
+    lockConversation(conversation, code === 'readonly')
+    if (!isMedia && isBack) return
   }
   const known = (isMedia ? fileReasons : reasons).get(code)
-  const detail = (known && answer.detail) || refused.file_name
-  const reason = known ?? reasonOf(answer)
-  tell(`${isMedia ? 'Fájl küldés hiba' : 'Nem ment el'}: ${reason}${detail ? ` — ${detail}` : ''}`)
+  const names = refused.flatMap(({ file_name }) => file_name || []).join(', ')
+  const about = [known ?? reasonOf(answer), known && answer.detail, names].filter(Boolean).join(' — ')
+  // As a draft they may lie where the member never comes again.
+  tell(`${isMedia ? 'Fájl küldés hiba' : 'Nem ment el'}: ${about}${isBack ? '' : `\n\n${words}\n`}`)
 }
 
 /** What the member has not read yet: a newer dialog takes the place of the one before. */

@@ -46,6 +46,7 @@ import { verdictOf } from './send-answer.ts'
 import { completeItem, nonceOf, storeQueueItem, type OfflineQueueItem } from './send-queue.ts'
 import { tellOfRefusal } from './send-refusals.ts'
 import { sendTextItem } from './send-request.ts'
+import { filesAhead } from './words-behind-files.ts'
 
 /**
  * Sends the text in the box, or the photos that wait while it is empty; saves the message that is edited there. With
@@ -65,7 +66,12 @@ export async function sendMsg(press?: Event): Promise<void> {
   if (!gift) kvdQxMarkNonGiftSendV1(chat.current)
   const cue = kvdQxChatSoundsV1.intent()
   const content = gift ? giftContent(gift) : { body }
-  const item = completeItem({ ...content, reply_to: chat.replyTo, client_nonce: textNonce() })
+  const item = completeItem({
+    ...content,
+    reply_to: chat.replyTo,
+    client_nonce: textNonce(),
+    after_files: filesAhead(chat.current),
+  })
   if (gift) playOwnGift(gift, item)
   const stored = storeQueueItem(item)
   if (stored) {
@@ -116,6 +122,6 @@ async function sendDirectly(item: OfflineQueueItem, cue: SoundIntent): Promise<v
     else kvdQxScheduleOfflineFlush(kvdQxOfflineMarkRetry(nonceOf(item), answer.err || 'delivery_unknown', 2800))
   } else {
     kvdQxOfflineRemoveRenderedRowV772(nonceOf(item))
-    tellOfRefusal(answer, item)
+    tellOfRefusal(answer, [item])
   }
 }

@@ -33,9 +33,9 @@ const isUnderWay = ({ __kvdMsg: shown }: MessageRow): boolean =>
 
 const placeOf = (row: MessageRow): number => (isUnderWay(row) ? unconfirmedOrder : kvdQxRowOrderIdV734(row))
 
-/** Pictures go up more slowly than the texts beside them. */
+/** Pictures go up more slowly than the texts beside them, and some texts wait for them. */
 const isSlow = ({ __kvdMsg: shown }: MessageRow): boolean =>
-  shown !== undefined && (isMediaGroup(shown) || isQxChatMediaMsg(shown))
+  shown !== undefined && (isMediaGroup(shown) || isQxChatMediaMsg(shown) || shown._slow === 1)
 
 const createdAt = (row: MessageRow): number => num(row.dataset.createdAt) || num(row.__kvdMsg?.created_at)
 
