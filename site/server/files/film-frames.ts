@@ -1,34 +1,34 @@
 /**
- * Films and sounds begin with lists of their frames, and some browsers make room for all that a list announces before
- * they read it: a few hundred bytes end the page of whoever presses play. Each rule names the browser that needs it, as
- * tried with Chromium 156 and Firefox 153. WebKit, on Linux, refuses all such films by itself.
+ * Films and sounds begin with lists of their frames, and browsers make room for all that a list announces before they
+ * read it: a few hundred bytes end the page of whoever presses play. Each limit stands beside the browser that needs it,
+ * tried with Chromium 156 and Firefox 153. WebKit, on Linux, refuses such films by itself.
  */
 import { boxesIn, type Box } from './boxes.ts'
 import { longestPiece, type Read } from './patched-file.ts'
 
-/** More than a day of sound has. Firefox takes 150 bytes for each and ends at 10 million, with little memory before. */
+/** More than a day of sound has. Firefox takes 150 bytes for each, so twice as many cost more than a phone has. */
 const mostFrames = 5_000_000
-/** At boxes, lists and rows, of which recorders write some ten for each second. */
+/** At boxes, lists and rows: recorders write some ten for each second. */
 const mostLooks = 100_000
 
-/** How far behind its name a list says how much it holds. */
+/** The lists, and how far behind its name each says how much it holds. */
 const countAt: Record<string, number> = {
-  // Sizes. Where all frames have the same, none need follow: 100 million end Chromium.
+  // Sizes. One number is enough for frames of the same size: 100 million end Chromium.
   stsz: 12,
-  // Frames of one fragment, with nothing told of each: 12 million end Firefox.
+  // The frames of a fragment, which may all be alike: 12 million end Firefox.
   trun: 8,
-  // Frames with a mark, or a moment of their own: 400 million end Chromium.
+  // Frames at which a film can be entered, and those shown later than they stand: 400 million end Chromium.
   stss: 8,
   stps: 8,
   ctts: 8,
-  // Names of notes, and the data of a key: 200 million and 2 billion end Chromium.
+  // Names of notes, and the bytes of a key: 200 million and 2 billion end Chromium.
   keys: 8,
   pssh: 24,
-  // Rows of frames, and how many frames lie in each: one row of 19 million ends Firefox, 40 of 2 billion Chromium.
+  // Rows of frames, and how many lie in each: one row of 19 million ends Firefox, 75 of 2 billion end Chromium.
   stco: 8,
   co64: 8,
   stsc: 8,
-  // Cuts, of which each may show the whole film again: 100 of a million frames end Chromium.
+  // Cuts, of which each may show the whole film again: 100 in a film of a million frames end Chromium.
   elst: 8,
 }
 
@@ -40,6 +40,8 @@ export function hasEndlessFrames(read: Read): boolean {
   return frames > mostFrames || looksLeft < 0
 }
 
+const wayToCover = ['moov', 'udta', 'meta', 'ilst']
+
 /**
  * Whatever lists may stand in, each track by itself. Chromium finds them in many kinds of boxes, so all are searched but
  * the film itself and the cover of a song, where their names stand by chance.
@@ -50,16 +52,15 @@ function* partsIn(read: Read, from: number, to: number, [next, ...further] = way
     end = box.to
     if (box.kind === 'mdat' || box.kind === 'covr') continue
     const isNotes = box.kind === 'meta'
-    const begins = box.from + (isNotes ? 4 : 0)
-    // Chromium reads notes from this name on, wherever it stands.
-    const isClear = !isNotes || read(begins + 4, 4).toString() === 'hdlr'
-    if (box.kind === next && isClear) yield* partsIn(read, begins, box.to, further)
+    const begins = isNotes ? box.from + 4 : box.from
+    // Chromium reads notes only from their 'hdlr' on: where it stands later, the boxes before it are none.
+    const isAsWritten = !isNotes || read(begins + 4, 4).toString() === 'hdlr'
+    if (box.kind === next && isAsWritten) yield* partsIn(read, begins, box.to, further)
     else yield box
   }
   // Where a box has no possible length, Chromium reads on to the end.
   yield { kind: '', at: end, from: end, to }
 }
-const wayToCover = ['moov', 'udta', 'meta', 'ilst']
 
 function framesIn(read: Read, part: Box): number {
   let [frames, rows, cuts] = [0, 0, 1]
@@ -104,7 +105,7 @@ function framesInRows(read: Read, { at, count }: List, rows: number): number {
     const numbers = read(at + 12 + 12 * entry, 8)
     if (numbers.length < 8) break
     const next = numbers.readUInt32BE(0)
-    // Chromium puts these in an order of its own.
+    // Of entries that go back Chromium takes other numbers than they hold.
     if (next <= first) return Infinity
     frames += (next - first) * inRow
     ;[first, inRow] = [next, numbers.readUInt32BE(4)]
