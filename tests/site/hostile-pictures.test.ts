@@ -146,6 +146,7 @@ test.each([
     'whose box has a length that only some browsers believe',
     mp4(`\0\0\0\x01moov${number(8 - 2, 0)}\0\x08${frames(many)}`),
   ],
+  ['whose list has a longer head', mp4(box('trak', `\0\0\0\x01stsz${number(6, 0)}\0\x24${frames(many).slice(8)}`))],
   ['that tells more of its frames than there can be', mp4(box('moov', table('stss', many)))],
   ['that asks for more keys than there can be', mp4(box('moov', table('pssh', 0, 0, 0, 0, many)))],
   ['whose notes begin in the cover', mp4(song(box('ilst', box('covr', '.'.repeat(20), handler, table('keys', many)))))],

@@ -91,8 +91,11 @@ function* listsIn(read: Read, { at: begins, to }: Box): Generator<List> {
     // Of a small box no more than it holds: there may be thousands.
     const piece = read(start, Math.min(longestPiece, to - start))
     for (const { 1: name = '', index } of piece.toString('latin1').matchAll(names)) {
-      const count = read(start + index + countAt[name]!, 4)
-      if (count.length === 4) yield { name, at: start + index, count: count.readUInt32BE(0) }
+      // Before the name stands the length of the list, or a 1: then it follows, with 8 bytes.
+      const isLong = read(start + index - 4, 4).toString() === '\0\0\0\x01'
+      const at = start + index + (isLong ? 8 : 0)
+      const count = read(at + countAt[name]!, 4)
+      if (count.length === 4) yield { name, at, count: count.readUInt32BE() }
     }
     if (piece.length < longestPiece) return
   }
