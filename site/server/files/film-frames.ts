@@ -1,7 +1,7 @@
 /**
  * Films and sounds begin with lists of their frames, and browsers make room for all that a list announces before they
  * read it: a few hundred bytes end the page of whoever presses play. Each limit stands beside the browser that needs it,
- * tried with Chromium 156 and Firefox 153. WebKit, on Linux, refuses such films by itself.
+ * tried with Chromium 156 and Firefox 153. WebKit, on Linux, takes no harm.
  */
 import { boxesIn, type Box } from './boxes.ts'
 import { longestPiece, type Read } from './patched-file.ts'
