@@ -125,15 +125,19 @@ const mp4 = (...boxes: string[]) => box('ftyp', 'isom', '....') + boxes.join('')
 const table = (kind: string, ...numbers: number[]) => box(kind, '\0\0\0\0', ...numbers.map((value) => number(4, value)))
 const frames = (count: number) => table('stsz', 1, count)
 const many = 150_000_000
+const handler = box('hdlr', '\0\0\0\0\0\0\0\0mdta')
+const song = (...notes: string[]) => box('moov', box('udta', box('meta', '\0\0\0\0', ...notes)))
 const wave = (body: string) => `RIFF....WAVE${body}data\x04\0\0\0data`
 const webm = (tracks: string) => `\x1aE\xdf\xa3....\x16T\xaek\x01${number(1, 0)}${number(6, tracks.length)}${tracks}`
 
 test.each([
   ['that names more frames than there can be', mp4(box('moov', box('trak', frames(many))))],
   ['whose list seems longer than the file', mp4() + box('moov', frames(many)).replace('\0\0\0', '\x7f\0\0')],
-  ['whose list lies between two looks', mp4(box('moov', '.'.repeat(65_500), frames(many)))],
-  ['that is shown again with each of its cuts', mp4(box('moov', table('elst', 1000), frames(100_000)))],
-  ['of single sounds', mp4(box('moov', table('stsc', 1, 1, 2 ** 31, 1), table('stco', 75)))],
+  ['whose list lies between two looks', mp4(box('trak', box('free', '.'.repeat(65_514)), frames(many)))],
+  ['that is shown again with each of its cuts', mp4(box('trak', table('elst', 1000), frames(100_000)))],
+  ['of single sounds', mp4(box('trak', table('stsc', 1, 1, 2 ** 31, 1), table('stco', 75)))],
+  ['of a single row', mp4(box('trak', table('stsc', 2, 1, 1, 1, 2, many, 1), table('stco', 2)))],
+  ['whose rows go backwards', mp4(box('trak', table('stsc', 3, 9, 1, 1, 8, 1, 1, 76, many, 1), table('stco', 75)))],
   ['in pieces', mp4(box('moof', table('trun', many)))],
   ['of nothing but boxes', mp4(box('free').repeat(60_000))],
   ['whose last list hides behind a shorter one', mp4() + box('moov', `pssh${frames(many).slice(4)}`)],
@@ -142,8 +146,10 @@ test.each([
     'whose box has a length that only some browsers believe',
     mp4(`\0\0\0\x01moov${number(8 - 2, 0)}\0\x08${frames(many)}`),
   ],
+  ['whose list has a longer head', mp4(box('trak', `\0\0\0\x01stsz${number(6, 0)}\0\x24${frames(many).slice(8)}`))],
   ['that tells more of its frames than there can be', mp4(box('moov', table('stss', many)))],
   ['that asks for more keys than there can be', mp4(box('moov', table('pssh', 0, 0, 0, 0, many)))],
+  ['whose notes begin in the cover', mp4(song(box('ilst', box('covr', '.'.repeat(20), handler, table('keys', many)))))],
   ['that says it is a song', `OggSmoov${frames(many)}`],
   ['of a sound with an endless note', wave('LIST\0\0\0\x70INFO')],
   ['of nothing but tracks', webm('\xae\x80'.repeat(1001))],
@@ -155,6 +161,16 @@ test.each([
 test.each([
   ['a sound with notes', wave('LIST\x04\0\0\0INFObext\x01\0\0\0.\0'), 'audio/wav'],
   ['a sound that was cut off', 'RIFF....WAVEfmt \x02\0\0\0..data\0\0\0\0sound', 'audio/wav'],
+  [
+    'a sound of odd length with a tag behind it',
+    `${wave('')}`.replace('\x04\0\0\0data', '\x05\0\0\0sound') + 'TAGdal',
+    'audio/wav',
+  ],
+  [
+    'a song with a list on its cover',
+    mp4(song(box('hdlr', 'mdir'), box('ilst', box('covr', frames(many))))),
+    'video/mp4',
+  ],
   ['a film in several languages', webm('\xae\x81.'.repeat(20)), 'video/webm'],
   [
     'a long film, whatever its frames look like,',

@@ -14,21 +14,24 @@ export const isEndless = (path: string): boolean =>
     const beginning = look(0, 12).toString('latin1')
     // The name of a box: before it any length is possible.
     if (/^[^]{4}[a-z]{4}/.test(beginning)) return hasEndlessFrames(look)
-    if (/^RIFF[^]{4}WAVE/.test(beginning)) return hasEndlessNotes(look)
+    if (/^RIFF[^]{4}WAVE/.test(beginning)) return hasEndlessTexts(look)
     return beginning.startsWith(webm) && hasEndlessTracks(look)
   })
 
-/** Each note beside a sound says how long it is. */
-function hasEndlessNotes(read: Read): boolean {
+/**
+ * Chromium and Firefox make room for the texts beside a sound, as long as they say they are: 1.6 GB end the page. All
+ * other notes may say what they like.
+ */
+function hasEndlessTexts(read: Read): boolean {
   for (let at = 12, parts = 0; parts < mostParts; parts++) {
     const head = read(at, 8)
     if (head.length < 8) return false
+    const kind = head.toString('latin1', 0, 4)
     const length = head.readUInt32LE(4)
     const end = at + 8 + length
-    const isSound = head.toString('latin1', 0, 4) === 'data'
+    if (kind === 'LIST' && !read(end - 1, 1).length) return true
     // Whose recorder was cut off has no length.
-    if (isSound && !length) return false
-    if (!isSound && !read(end - 1, 1).length) return true
+    if (kind === 'data' && !length) return false
     at = end + (length % 2)
   }
   return true
@@ -37,7 +40,7 @@ function hasEndlessNotes(read: Read): boolean {
 const webm = '\x1aE\xdf\xa3'
 const trackList = '\x16T\xaek'
 const track = 0xae
-/** Films have a few. An empty one takes two bytes of the file, and a thousand times as many of the browser. */
+/** Films have a few. An empty one takes two bytes of the file and 2 kB of Firefox, which a million end. */
 const mostTracks = 1000
 
 /** Lists may stand anywhere, and there may be many. */

@@ -1,82 +1,117 @@
 /**
- * Films and sounds begin with lists of their frames, for which browsers make room before they play the first: a few
- * kilobytes that name a hundred million end the page of whoever opens them.
+ * Films and sounds begin with lists of their frames, and browsers make room for all that a list announces before they
+ * read it: a few hundred bytes end the page of whoever presses play. Each limit stands beside the browser that needs it,
+ * tried with Chromium 156 and Firefox 153. WebKit, on Linux, takes no harm.
  */
 import { boxesIn, type Box } from './boxes.ts'
 import { longestPiece, type Read } from './patched-file.ts'
 
-/** More than a day of film, or of sound. */
+/** More than a day of sound has. Firefox takes 150 bytes for each, so twice as many cost more than a phone has. */
 const mostFrames = 5_000_000
-/** Of boxes and lists: recorders write some ten for each second. */
-const mostParts = 50_000
-/** How many frames lie side by side changes now and then. */
-const mostChanges = 200_000
-/** Of sounds that are not packed, browsers take so many as one. */
-const soundsInFrame = 1024
+/** At boxes, lists and rows: recorders write some ten for each second. */
+const mostLooks = 100_000
 
-export const hasEndlessFrames = (read: Read): boolean => framesIn(read) > mostFrames
-
-function framesIn(read: Read): number {
-  let [frames, marks, rows, longestRow, cuts] = [0, 0, 0, 0, 1]
-  let [parts, changes] = [0, 0]
-  for (const box of allBoxesIn(read)) {
-    if (++parts > mostParts) return Infinity
-    for (const { name, at, count } of listsIn(read, box)) {
-      if (++parts > mostParts) return Infinity
-      if (name === 'elst') cuts = Math.max(cuts, count)
-      else if (name === 'stco' || name === 'co64') rows += count
-      else if (Object.hasOwn(marksAt, name)) marks += count
-      else if (name !== 'stsc') frames += count
-      else if ((changes += count) > mostChanges) return Infinity
-      else longestRow = Math.max(longestRow, longestIn(read, at, count))
-    }
-  }
-  // Each cut may show the whole film again.
-  return Math.max(marks, cuts * Math.max(frames, (rows * longestRow) / soundsInFrame))
+/** The lists, and how far behind its name each says how much it holds. */
+const countAt: Record<string, number> = {
+  // Sizes. One number is enough for frames of the same size: 100 million end Chromium.
+  stsz: 12,
+  // The frames of a fragment, which may all be alike: 12 million end Firefox.
+  trun: 8,
+  // Frames at which a film can be entered, and those shown later than they stand: 400 million end Chromium.
+  stss: 8,
+  stps: 8,
+  ctts: 8,
+  // Names of notes, and the bytes of a key: 200 million and 2 billion end Chromium.
+  keys: 8,
+  pssh: 24,
+  // Rows of frames, and how many lie in each: one row of 19 million ends Firefox, 75 of 2 billion end Chromium.
+  stco: 8,
+  co64: 8,
+  stsc: 8,
+  // Cuts, of which each may show the whole film again: 100 in a film of a million frames end Chromium.
+  elst: 8,
 }
 
-/** Where a box has no possible length, some browsers read on to the end of the file. */
-function* allBoxesIn(read: Read): Generator<Box> {
-  let end = 0
-  for (const box of boxesIn(read, 0, Infinity)) {
-    yield box
+export function hasEndlessFrames(read: Read): boolean {
+  let looksLeft = mostLooks
+  const look: Read = (at, length) => read(at, looksLeft-- > 0 ? length : 0)
+  let frames = 0
+  for (const part of partsIn(look, 0, Infinity)) frames += framesIn(look, part)
+  return frames > mostFrames || looksLeft < 0
+}
+
+const wayToCover = ['moov', 'udta', 'meta', 'ilst']
+
+/**
+ * Whatever lists may stand in, each track by itself. Chromium finds them in many kinds of boxes, so all are searched but
+ * the film itself and the cover of a song, where their names stand by chance.
+ */
+function* partsIn(read: Read, from: number, to: number, [next, ...further] = wayToCover): Generator<Box> {
+  let end = from
+  for (const box of boxesIn(read, from, to)) {
     end = box.to
+    if (box.kind === 'mdat' || box.kind === 'covr') continue
+    const isNotes = box.kind === 'meta'
+    const begins = isNotes ? box.from + 4 : box.from
+    // Chromium reads notes only from their 'hdlr' on: where it stands later, the boxes before it are none.
+    const isAsWritten = !isNotes || read(begins + 4, 4).toString() === 'hdlr'
+    if (box.kind === next && isAsWritten) yield* partsIn(read, begins, box.to, further)
+    else yield box
   }
-  yield { kind: '', at: end, from: end, to: Infinity }
+  // Where a box has no possible length, Chromium reads on to the end.
+  yield { kind: '', at: end, from: end, to }
 }
 
-/** By their names, how far behind these lists say how much they hold. */
-const framesAt = { stsz: 12, stz2: 12, trun: 8, stco: 8, co64: 8, stsc: 8, elst: 8 }
-/** They tell more of the same frames. */
-const marksAt = { stss: 8, stps: 8, ctts: 8, pssh: 24, iinf: 8 }
-const countAt: Record<string, number> = { ...framesAt, ...marksAt }
+function framesIn(read: Read, part: Box): number {
+  let [frames, rows, cuts] = [0, 0, 1]
+  const rowLists: List[] = []
+  for (const list of listsIn(read, part)) {
+    if (list.name === 'elst') cuts = Math.max(cuts, list.count)
+    else if (list.name === 'stsc') rowLists.push(list)
+    else if (list.name === 'stco' || list.name === 'co64') rows += list.count
+    else frames += list.count
+  }
+  for (const list of rowLists) frames = Math.max(frames, framesInRows(read, list, rows))
+  return cuts * frames
+}
+
+interface List {
+  name: string
+  at: number
+  count: number
+}
+
 /** A name may begin in the last letters of another, which is then none. */
 const names = new RegExp(`(?=(${Object.keys(countAt).join('|')}))`, 'g')
-const longestHead = 28
 
-/** Browsers find them in whatever box they lie, but for the one that holds the film itself. */
-function* listsIn(read: Read, { kind, from, to }: Box): Generator<{ name: string; at: number; count: number }> {
-  if (kind === 'mdat') return
-  const step = longestPiece - longestHead
-  for (let start = from; start < to; start += step) {
+function* listsIn(read: Read, { at: begins, to }: Box): Generator<List> {
+  // What begins at the end of one piece is found in the next.
+  const step = longestPiece - 3
+  for (let start = begins; start < to; start += step) {
     // Of a small box no more than it holds: there may be thousands.
-    const piece = read(start, Math.min(longestPiece, to - start + longestHead))
-    if (!piece.length) return
+    const piece = read(start, Math.min(longestPiece, to - start))
     for (const { 1: name = '', index } of piece.toString('latin1').matchAll(names)) {
-      // What begins at the end of one piece is found in the next.
-      if (index >= Math.min(step, to - start)) break
-      const count = piece.subarray(index + countAt[name]!).subarray(0, 4)
-      if (count.length === 4) yield { name, at: start + index, count: count.readUInt32BE(0) }
+      // Before the name stands the length of the list, or a 1: then it follows, with 8 bytes.
+      const isLong = read(start + index - 4, 4).toString() === '\0\0\0\x01'
+      const at = start + index + (isLong ? 8 : 0)
+      const count = read(at + countAt[name]!, 4)
+      if (count.length === 4) yield { name, at, count: count.readUInt32BE() }
     }
+    if (piece.length < longestPiece) return
   }
 }
 
-function longestIn(read: Read, at: number, count: number): number {
-  let longest = 0
-  for (let entry = at + 12; entry < at + 12 + 12 * count; entry += 12) {
-    const frames = read(entry + 4, 4)
-    if (frames.length < 4) break
-    longest = Math.max(longest, frames.readUInt32BE(0))
+/** Each entry tells from which row on how many frames lie in a row. */
+function framesInRows(read: Read, { at, count }: List, rows: number): number {
+  let [frames, first, inRow] = [0, 0, 0]
+  for (let entry = 0; entry < count; entry++) {
+    const numbers = read(at + 12 + 12 * entry, 8)
+    if (numbers.length < 8) break
+    const next = numbers.readUInt32BE(0)
+    // Of entries that go back Chromium takes other numbers than they hold.
+    if (next <= first) return Infinity
+    frames += (next - first) * inRow
+    ;[first, inRow] = [next, numbers.readUInt32BE(4)]
   }
-  return longest
+  return frames + Math.max(0, rows + 1 - first) * inRow
 }
