@@ -1,11 +1,12 @@
 /** Members' pictures, kept so that the chat shows them without a network. A new picture has a new address. */
 import { guardAsync } from '../../src/core/guard.ts'
 import { isFileItself } from '../../src/core/wire/own-file.ts'
-import { fetchPicture } from './pictures.ts'
 import { home, worker, type RequestEvent } from './scope.ts'
 
 const cacheName = 'kvd-pelorix-avatars'
 const mostAvatars = 500
+/** Pictures fetched ahead of time leave the network to what the member waits for. */
+const fetchedAtOnce = 4
 
 export const isAvatar = ({ origin, pathname }: URL): boolean =>
   origin === worker.location.origin && pathname.startsWith(`${home().pathname}pelorix_avatars/`)
@@ -13,7 +14,7 @@ export const isAvatar = ({ origin, pathname }: URL): boolean =>
 export async function answerAvatar(event: RequestEvent): Promise<Response> {
   const kept = await guardAsync(() => find(event.request))
   if (kept) return kept
-  const answer = await fetchPicture(event.request, event.clientId)
+  const answer = await fetch(event.request)
   if (isFileItself(answer)) event.waitUntil(guardAsync(() => keep(event.request.url, answer.clone())))
   return answer
 }
@@ -22,14 +23,16 @@ export async function answerAvatar(event: RequestEvent): Promise<Response> {
 export async function keepAvatars(addresses: unknown): Promise<void> {
   if (!Array.isArray(addresses)) return
   const wanted = addresses.map((address) => new URL(String(address), home())).filter(isAvatar)
-  // One after the other: they leave the network to what the member waits for.
-  for (const { href } of wanted) await fetchAvatar(href)
+  const next = async (): Promise<void> => {
+    for (let address = wanted.shift(); address; address = wanted.shift()) await fetchAvatar(address.href)
+  }
+  await Promise.all(Array.from({ length: fetchedAtOnce }, next))
 }
 
 async function fetchAvatar(address: string): Promise<void> {
   if (await find(address)) return
   await guardAsync(async () => {
-    const answer = await fetchPicture(new Request(address))
+    const answer = await fetch(address)
     if (isFileItself(answer)) await keep(address, answer)
     else await answer.body?.cancel()
   })

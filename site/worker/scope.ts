@@ -10,7 +10,7 @@ interface LastingEvent extends Event {
 
 /** What the browser answers by itself, without waking the worker. */
 export interface Route {
-  condition: { requestMethod: string } | { urlPattern: { search: string }; requestDestination: string }
+  condition: { requestMethod: string } | { urlPattern: { search: string } }
   source: 'network'
 }
 
@@ -21,6 +21,7 @@ interface InstallEvent extends LastingEvent {
 
 export interface RequestEvent extends LastingEvent {
   readonly request: Request
+  /** The page that asks. */
   readonly clientId: string
   respondWith(answer: Promise<Response>): void
 }

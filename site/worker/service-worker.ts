@@ -1,21 +1,21 @@
 /**
- * The site's service worker: it opens the chat without a network, keeps members' pictures, has all others come a few at a
- * time, and shows notifications. What it does not know it leaves to the browser: every call of the chat's own interface,
- * uploads, and media that is played in parts.
+ * The site's service worker: it opens the chat without a network, keeps members' pictures, has photos leave lines to
+ * words, and shows notifications. What it does not know it leaves to the browser: every call of the chat's own interface,
+ * uploads, media that is played in parts, and the pictures of gifts and themes.
  */
 import { guardAsync } from '../../src/core/guard.ts'
 import { answerAvatar, isAvatar } from './avatars.ts'
 import { noteSwept, openNotification, receivePush } from './notifications.ts'
 import { receiveFromPage } from './page-messages.ts'
 import { answerChatPage, asksForChatPage, keepFirstShell } from './page-shell.ts'
-import { fetchPicture } from './pictures.ts'
+import { answerPhoto, isPhoto } from './photos.ts'
 import { answerClientFile, releaseCacheOf } from './releases.ts'
 import { worker, type RequestEvent, type Route } from './scope.ts'
 
 /** For these a worker that sleeps would be woken only to leave them to the browser. */
 const notForUs: Route[] = [
   { condition: { requestMethod: 'POST' }, source: 'network' },
-  { condition: { urlPattern: { search: '*api=*' }, requestDestination: '' }, source: 'network' },
+  { condition: { urlPattern: { search: '*api=*' } }, source: 'network' },
 ]
 
 worker.addEventListener('install', (event) => {
@@ -46,14 +46,12 @@ worker.addEventListener('notificationclose', (event) =>
 function answerFor(event: RequestEvent): Promise<Response> | undefined {
   const { request } = event
   const address = new URL(request.url)
-  const isPicture = request.destination === 'image'
-  if (request.method !== 'GET' || request.headers.has('range')) return undefined
-  if (address.searchParams.has('api') && !isPicture) return undefined
+  if (request.method !== 'GET' || request.headers.has('range') || address.searchParams.has('api')) return undefined
   if (request.mode === 'navigate') {
     return asksForChatPage(address) ? answerChatPage(event) : undefined
   }
   if (isAvatar(address)) return answerAvatar(event)
+  if (isPhoto(address, request)) return answerPhoto(event)
   const release = releaseCacheOf(address)
-  if (release) return answerClientFile(event, release)
-  return isPicture ? fetchPicture(request, event.clientId) : undefined
+  return release ? answerClientFile(event, release) : undefined
 }

@@ -125,7 +125,7 @@ async function warm(conversations: Conversation[]): Promise<void> {
   for (const [at, theme] of themes.entries()) {
     if (isAtHand(theme)) continue
     const mayLoad = at === 0 && !isFrugal()
-    if (!mayLoad && !(await isOnDevice(theme.url))) continue
+    if (!mayLoad && !isOnDevice(theme.url)) continue
     if (chat.current || !qxPageVisible() || !isNewest()) return
     await kvdQxThemePreloadV240(theme.url)
   }

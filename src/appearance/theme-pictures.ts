@@ -3,6 +3,7 @@
  * so no frame waits for it.
  */
 import { wait } from '../core/clock.ts'
+import { recall, tryRemember } from '../core/device/device-store.ts'
 import { pageGlobal } from '../core/page.ts'
 import { trimmed } from '../core/text.ts'
 import { privateThemeKey } from './theme-catalogue.ts'
@@ -52,16 +53,17 @@ export function kvdQxThemeImageReadyV685(address: string): boolean {
   return true
 }
 
-/** Pictures that were looked for in vain: an opening loads them. */
-const elsewhere = new Set<string>()
+/** Addresses of the last ones that have loaded. Asked itself, the browser notes a failure for each that it lacks. */
+const loadedKey = 'kvd_qxchat_conv_theme_v239_pictures'
+const mostOnDevice = 20
+
+const onDevice = (): string[] => recall(loadedKey).split(' ')
 
 /** Whether the browser has kept a picture, so that it costs no request. */
-export async function isOnDevice(address: string): Promise<boolean> {
-  if (elsewhere.has(address)) return false
-  const kept = await fetch(address, { mode: 'same-origin', cache: 'only-if-cached' }).catch(() => undefined)
-  void kept?.body?.cancel()
-  if (!kept?.ok) elsewhere.add(address)
-  return Boolean(kept?.ok)
+export const isOnDevice = (address: string): boolean => onDevice().includes(address)
+
+function noteOnDevice(address: string): void {
+  if (!isOnDevice(address)) tryRemember(loadedKey, [address, ...onDevice()].slice(0, mostOnDevice).join(' '))
 }
 
 /** Answers whether the picture can be shown. A slow one goes on loading: it is there the next time. */
@@ -72,7 +74,10 @@ export async function kvdQxThemePreloadV240(address: string): Promise<boolean> {
   picture.src ||= address
   const decoded = picture.decode().catch(() => {})
   await Promise.race([decoded, wait(longestWaitMs)])
-  if (isLoaded(picture)) forgetOldest()
+  if (isLoaded(picture)) {
+    noteOnDevice(address)
+    forgetOldest()
+  }
   // The next time it is asked for again.
   else if (picture.complete) pictures.delete(address)
   return isLoaded(picture)

@@ -51,10 +51,11 @@ test('a still story becomes a picture with its layers where they stood', async (
   stage!.add({ kind: 'sticker', label: 'Piros', art: surfaceOf(10, 10, '#ff0000'), width: 0.2, x: 0.25, y: 0.75 })
   const { exported, percents } = render(media)
   const { file, poster, name } = await exported
-  expect([file.type, name, poster === file, percents]).toEqual(['image/jpeg', 'tortenet.jpg', true, []])
+  expect([file.type, name, percents]).toEqual(['image/jpeg', 'tortenet.jpg', []])
 
-  const image = await createImageBitmap(file)
+  const [image, cover] = await Promise.all([createImageBitmap(file), createImageBitmap(poster)])
   expect([image.width, image.height]).toEqual([726, 966])
+  expect([cover.width, cover.height]).toEqual([216, 288])
   const surface = surfaceOf(726, 966).getContext('2d')!
   surface.drawImage(image, 0, 0)
   const at = (x: number, y: number) => [...surface.getImageData(x * 726, y * 966, 1, 1).data].map((part) => part > 127)

@@ -319,7 +319,7 @@ const nonce = (kind: string, rest: string, storyId = id) => `story.${kind}.${sto
 const digits = 'a'.repeat(32)
 
 test.each([
-  ['an answer', nonce('image', digits), `?api=story_media&id=${id}`],
+  ['an answer', nonce('image', digits), `?api=story_media&id=${id}&poster=1`],
   ['a reaction to a film', nonce('video', `r7.${digits.slice(3)}`), `?api=story_media&id=${id}&poster=1`],
   ['an unknown reaction', nonce('image', `r8.${digits.slice(3)}`), undefined],
   ['capital letters', nonce('image', digits, id.toUpperCase()), undefined],

@@ -209,7 +209,7 @@ test('no other way leads a picture that is costly to show to where pages show it
   // Its address, sent as a link, is shown as a picture.
   for (const content of [jpeg(pass.repeat(51)), avif]) {
     const { file_url } = await send(content)
-    expect((await bence.fetch(file_url, { headers: { 'Sec-Fetch-Dest': 'image' } })).status).toBe(403)
+    expect((await bence.fetch(file_url, { headers: { Accept: 'image/avif,image/webp,*/*;q=0.8' } })).status).toBe(403)
     expect((await bence.fetch(file_url)).status).toBe(200)
   }
 })

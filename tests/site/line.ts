@@ -15,16 +15,20 @@ export interface Line {
   answerWithRubbish(): void
   /** The connections that there are fall silent for good, as after a change of network. New ones work. */
   strand(): void
+  /** Photos of conversations begin to arrive, and get no further. */
+  stallPhotos(): void
   mend(): void
   close(): void
 }
 
 const rubbish = 'HTTP/1.1 200 OK\r\nContent-Type: text/html\r\nConnection: close\r\n\r\n<h1>Welcome, dear guest!</h1>'
+/** Of an answer, in bytes: enough to tell that it is a photo. */
+const beginning = 2000
 
 export async function layLine(site: string): Promise<Line> {
   const { hostname, port } = new URL(site)
   const connections = new Set<{ near: Socket; far: Socket }>()
-  let state: 'whole' | 'cut' | 'held' | 'foreign' = 'whole'
+  let state: 'whole' | 'cut' | 'held' | 'foreign' | 'slow' = 'whole'
 
   const server = createServer((near) => {
     if (state === 'cut') return near.destroy()
@@ -39,7 +43,12 @@ export async function layLine(site: string): Promise<Line> {
     }
     for (const side of [near, far]) side.on('error', end).on('close', end)
     near.pipe(far)
-    far.on('data', (data) => near.write(data))
+    let stalls = false
+    near.on('data', (request) => (stalls = state === 'slow' && request.includes('GET /chat/pelorix_db/uploads/')))
+    far.on('data', (data) => {
+      near.write(stalls ? data.subarray(0, beginning) : data)
+      if (stalls) far.pause()
+    })
     if (state === 'held') far.pause()
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -62,6 +71,9 @@ export async function layLine(site: string): Promise<Line> {
         connection.near.unpipe().pause()
         connection.far.removeAllListeners('data')
       }
+    },
+    stallPhotos() {
+      state = 'slow'
     },
     holdAnswers() {
       state = 'held'

@@ -194,13 +194,12 @@ test('a push shows unless the conversation is on screen, and is gone once read',
     { kind: 'read', conversation_id: 8, message_id: 4 },
     { kind: 'read', conversation_id: 9, message_id: 5 },
   ]
-  // Asked while one is about to show, the browser forgets that one: so ask once the last, which shows nothing, is heard.
+  // Asked while one is about to show, the browser forgets that one: so ask once a last one, which shows nothing, is heard.
   const deliver = async (payloads: Record<string, unknown>[]) => {
-    const heard = await hearOfPushes(payloads.length)
-    for (const payload of payloads) await push(payload)
+    const heard = await hearOfPushes(payloads.length + 1)
+    for (const payload of [...payloads, { kind: 'read', conversation_id: 8 }]) await push(payload)
     await heard()
   }
-  const lastOfAll = { kind: 'read', conversation_id: 8 }
   await deliver(pushes)
   const rest = ['6 hívás', '0 emlékeztető', '0 riasztás']
   const showsOnly = (...titles: string[]) => expect.poll(shown, { timeout: 40_000 }).toEqual(titles.sort())
@@ -217,13 +216,12 @@ test('a push shows unless the conversation is on screen, and is gone once read',
   await deliver([
     { conversation_id: 10, message_id: 7, title: 'újra javított', quiet: 1 },
     { conversation_id: 11, message_id: 7, title: 'első szó', quiet: 1 },
-    lastOfAll,
   ])
   await showsOnly(...rest, '11 első szó', '6 második', '9 azóta érkezett')
   const silent = `registration.getNotifications().then((shown) => shown.filter(({ silent }) => silent).length)`
   expect(await worker.evaluate(silent)).toBe(0)
   await tellWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', conversation_id: 11 })
-  await deliver([{ conversation_id: 10, message_id: 8, title: 'javított', quiet: 1 }, lastOfAll])
+  await deliver([{ conversation_id: 10, message_id: 8, title: 'javított', quiet: 1 }])
 
   await tellWorker({ type: 'KVD_QXCHAT_CLEAR_NOTIFICATIONS', conversation_id: 6, conv_id: 6, chat_id: 6 })
   await showsOnly(...rest, '10 javított', '9 azóta érkezett')
@@ -239,7 +237,6 @@ test('a push shows unless the conversation is on screen, and is gone once read',
   await deliver([
     { kind: 'local', tag: 'access-code', title: 'belépési kód' },
     { kind: 'signed_out', tag: 'signed-out', title: 'kijelentkeztetve' },
-    { kind: 'read', conversation_id: 9 },
   ])
   await showsOnly('0 belépési kód', '0 kijelentkeztetve')
 })

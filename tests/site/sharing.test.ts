@@ -51,6 +51,31 @@ test('photos stand at once, and arrive although the page that sent them has ende
   await soon(() => album(later.page)).toEqual({ seen: 3, waits: false })
 })
 
+test('words go past the photos that a slow line holds up, and a reload begins anew', async () => {
+  const bence = await site.signIn('Bence')
+  const conversation = await newGroup(bence, 'Nyaralás', 'Itt vannak')
+  for (const at of Array(12).keys()) {
+    await sendPhoto(bence, conversation, pictures[at % 3]!)
+    await send(bence, conversation, `${at}. nap`)
+  }
+  const { page, line, openConversation, write, message } = await arrive('Anna')
+  await page.waitForFunction(() => navigator.serviceWorker.controller)
+  line.stallPhotos()
+  await openConversation('Nyaralás')
+  await write('De szépek!')
+  const newest = async () => (await bence.api('messages', { conversation_id: conversation })).messages.at(-1).body
+  await soon(newest).toBe('De szépek!')
+  await send(bence, conversation, 'Ugye?')
+  await message('Ugye?').waitFor()
+
+  line.mend()
+  await page.reload()
+  const photos = page.locator('.kvdPelorixFileImage')
+  const arrived = () =>
+    photos.evaluateAll((all) => (all as HTMLImageElement[]).filter(({ naturalWidth }) => naturalWidth).length)
+  await soon(arrived).toBe(12)
+})
+
 test('a file that is gone from the phone before it is read says so, and holds up nothing', async () => {
   await newGroup(await site.signIn('Anna'), 'Elveszett', 'Sziasztok!')
   const anna = await arrive('Anna')

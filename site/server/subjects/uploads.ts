@@ -45,8 +45,9 @@ export const uploads: Subject = {
   files: {
     [uploadAddress](site, request, name) {
       const message = messageWithFile(site, request, name)
-      // Pages show a link to a picture of this site as that picture, which must not bring back what is a mere file.
-      const isToBeShown = request.header('Sec-Fetch-Dest') === 'image'
+      // Pages show a link to a picture of this site as that picture, which must not bring back what is a mere file. What
+      // a photo is asked for passes the service worker: that leaves nothing but this to tell it by.
+      const isToBeShown = request.header('Accept').startsWith('image/')
       if (isToBeShown && !isPictureType(message.file_mime)) throw new Refusal('forbidden')
       return new StoredFile(site.settings.uploadFolder, name, {
         ...(playsInPage(message) ? { 'Content-Type': message.file_mime } : asDownload(message, message.file_name)),

@@ -93,8 +93,8 @@ function voiceCard(message: Message): Markup {
 }
 
 /**
- * A picture, nothing without an address. With its ratio it has its height before it has loaded. Browsers have few lines to
- * a site: words go before pictures, or on a slow one they would wait for minutes.
+ * A picture, nothing without an address. With its ratio it has its height before it has loaded. Words go before it, also on
+ * a first visit, which no service worker attends.
  */
 export const image = (className: string, address: string | undefined, name: string, ratio = 0): Markup =>
   address

@@ -4,17 +4,16 @@ import type { Message } from '../../core/records.ts'
 import { noMarkup, num, type Markup } from '../../core/text.ts'
 import { rowHtml } from './row-html.ts'
 
-/** The nonce tells kind and id of the story; a reaction's also which one it is. */
-const storyNonce = /^story\.(image|video)\.([0-9a-f]{32})\.(?:[0-9a-f]{32}|(r[1-7])\.[0-9a-f]{29})$/
+/** The nonce tells the story's id; a reaction's also which one it is. */
+const storyNonce = /^story\.(?:image|video)\.([0-9a-f]{32})\.(?:[0-9a-f]{32}|(r[1-7])\.[0-9a-f]{29})$/
 
 /** Nothing for every other message. Once the story is gone, the word remains without its picture. */
 export function kvdChatStoryReplyPreview(message: Pick<Message, 'client_nonce' | 'deleted_at'>): Markup {
-  const [, kind, id, reaction] = storyNonce.exec(message.client_nonce ?? '') ?? []
+  const [, id, reaction] = storyNonce.exec(message.client_nonce ?? '') ?? []
   if (!id || num(message.deleted_at) > 0) return noMarkup
-  const address = kvdChatStoryMediaPath({ id }) + (kind === 'video' ? '&poster=1' : '')
   return rowHtml`
     <span class="kvdChatStoryReplyPreview${reaction && ' is-reaction'}">
-      <img src="${address}" alt="" loading="lazy" decoding="async">
+      <img src="${kvdChatStoryMediaPath({ id })}&poster=1" alt="" loading="lazy" decoding="async">
       <span>Történet</span>
     </span>`
 }

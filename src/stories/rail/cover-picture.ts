@@ -29,7 +29,7 @@ function mayMove({ kind, file, thumbnail, file_mime }: Story): boolean {
   return kind === 'image' && type !== undefined && type !== 'image/jpeg'
 }
 
-/** The still, of photos too: whole ones would keep a slow line busy for minutes, for faces of the size of a finger. */
+/** Whole photos would keep a slow line busy for a minute, for pictures of the size of a finger. */
 const addressOnServer = (story: Story): string => `${kvdChatStoryMediaPath(story)}&poster=1`
 
 function addressOnDevice({ kind, file, thumbnail }: Story): string {

@@ -18,9 +18,8 @@ export function kvdChatStoryThumbnail(
     return still || story.kind === 'image' ? lazyImage(address) : preview(address + previewMoment, archived)
   }
   const media = kvdChatStoryMediaPath(story, archived)
-  if (story.kind === 'image') return lazyImage(media)
   const image = lazyImage(`${media}&poster=1`)
-  image.onerror = () => image.replaceWith(preview(media + previewMoment))
+  if (story.kind === 'video') image.onerror = () => image.replaceWith(preview(media + previewMoment))
   return image
 }
 

@@ -2,7 +2,7 @@
  * Renders an edited story into the file that is published: a picture when nothing in it moves or sounds, else a video
  * that is recorded while the story plays once.
  */
-import { encodeJpeg } from '../ground/camera-recorder.ts'
+import { encodeJpeg, encodePoster } from '../ground/camera-recorder.ts'
 import { makeSurface } from '../ground/drawing-surface.ts'
 import { soundForRecording } from '../ground/late-sound.ts'
 import { longerSide, mediaSize } from '../ground/media-size.ts'
@@ -13,7 +13,7 @@ import { aborted, makeStoryRecorder, recordStory } from './record-story.ts'
 
 export interface StoryExport {
   file: Blob
-  /** The first frame, as JPEG. */
+  /** The first frame, small: friends see it in the size of a face. */
   poster: Blob
   name: string
 }
@@ -42,8 +42,9 @@ export async function exportStory(job: StoryExportJob): Promise<StoryExport> {
   const surface = outputSurface(media, isVideo || hasSound || moves ? videoLimitPx : pictureLimitPx)
   if (signal.aborted) throw aborted()
   if (isVideo || hasSound || moves) return exportVideo(job, surface, isVideo || hasSound)
-  const file = await drawPicture(stage, surface, media)
-  return { file, poster: file, name: 'tortenet.jpg' }
+  stage.draw(surface, 0, media)
+  const file = await saved(encodeJpeg(surface, jpegQuality))
+  return { file, poster: await saved(encodePoster(surface)), name: 'tortenet.jpg' }
 }
 
 /** Video encoders want even sides. */
@@ -53,9 +54,8 @@ function outputSurface(media: StageSource, limit: number): HTMLCanvasElement {
   return makeSurface(width!, height!).canvas
 }
 
-async function drawPicture(stage: StoryStage, surface: HTMLCanvasElement, source: StageSource): Promise<Blob> {
-  stage.draw(surface, 0, source)
-  const picture = await encodeJpeg(surface, jpegQuality)
+async function saved(encoding: Promise<Blob | null>): Promise<Blob> {
+  const picture = await encoding
   if (!picture?.size) throw new Error('A kép mentése nem sikerült.')
   return picture
 }
@@ -80,7 +80,8 @@ async function exportVideo(job: StoryExportJob, surface: HTMLCanvasElement, hasS
       if (video.duration === Infinity) await learnLength(video, signal)
     }
     const source = video ?? media
-    const poster = await drawPicture(stage, surface, source)
+    stage.draw(surface, 0, source)
+    const poster = await saved(encodePoster(surface))
     // Every frame that is drawn: at a pace of its own the stream would miss some.
     const stream = surface.captureStream()
     releases.push(() => stream.getTracks().forEach((track) => track.stop()))

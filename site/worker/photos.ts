@@ -1,0 +1,67 @@
+/**
+ * The photos of conversations come a few at a time, in the order in which they are asked for. Browsers have six lines to
+ * a site, or one that all requests share: on a slow one, forty photos at once would keep every word waiting until they
+ * are there. Other pictures are small, or few.
+ */
+import { inTime } from '../../src/core/clock.ts'
+import { worker, type RequestEvent } from './scope.ts'
+
+const atOnce = 4
+/** Browsers give a worker five minutes for an answer. */
+const longestWaitMs = 200_000
+/** After so long without a word from the site, the line has gone. */
+const longestSilenceMs = 60_000
+
+let underWay = 0
+/** Oldest first. */
+const waiting = new Set<() => void>()
+
+export const isPhoto = ({ pathname }: URL, { destination }: Request): boolean =>
+  destination === 'image' && pathname.includes('/pelorix_db/uploads/')
+
+export async function answerPhoto({ request, clientId }: RequestEvent): Promise<Response> {
+  if (underWay === atOnce) {
+    // What the browser has kept needs no line.
+    const kept = await fetch(request.url, { mode: 'same-origin', cache: 'only-if-cached' }).catch(() => undefined)
+    if (kept?.ok) return kept
+  }
+  // Who has waited too long is sent here once more.
+  if (!(await turn())) return Response.redirect(request.url)
+  try {
+    // Browsers go on asking for a page that is closed.
+    if (!(await worker.clients.get(clientId))) throw new Error('Nobody waits for the photo any more')
+    return await load(request)
+  } catch (failure) {
+    endTurn()
+    throw failure
+  }
+}
+
+/** The turn ends when all of it is here, or the page wants no more of it. */
+async function load(request: Request): Promise<Response> {
+  const abort = new AbortController()
+  const { signal } = abort
+  const answer = await inTime(longestSilenceMs, abort, () => fetch(request, { signal }))
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>()
+  void answer.body!.pipeTo(writable).then(endTurn, endTurn)
+  return new Response(readable, answer)
+}
+
+const turn = (): Promise<boolean> =>
+  new Promise((resolve) => {
+    const begin = () => resolve(true)
+    if (underWay < atOnce) {
+      underWay++
+      return begin()
+    }
+    waiting.add(begin)
+    setTimeout(() => waiting.delete(begin) && resolve(false), longestWaitMs)
+  })
+
+/** Whoever waits longest takes it over. */
+function endTurn(): void {
+  const [next] = waiting
+  if (!next) return void underWay--
+  waiting.delete(next)
+  next()
+}
