@@ -25,21 +25,22 @@ export const fileAddress = (storedName: string): string => (storedName ? uploadA
 /**
  * `lean` leaves out who saw, got and liked each message: an absent list means "as before" to a client, an empty one
  * means "nobody". `reader`: who gets the records. Only their own messages and the website's say who saw and got them:
- * nobody is shown that of others, and in a large group it would be most of the answer.
+ * nobody is shown that of others, and in a large group it would be most of the answer. `mostRead`: how many of them, the
+ * newest.
  */
 export function messageRecords(
   { db }: Pick<Site, 'db'>,
   rows: Row[],
-  { lean = false, reader = 0 } = {},
+  { lean = false, reader = 0, mostRead = Infinity } = {},
 ): MessageRecord[] {
   if (!rows.length) return []
   const names = memberNames(db)
   const quotedIds = rows.map((row) => row.reply_to).filter(Boolean)
   const quotedRows = new Map(db.all(quotations, JSON.stringify(quotedIds)).map((row) => [row.id, row]))
-  const ids = lean ? [] : rows.map((row) => row.id)
-  const tellsReaders = (row: Row) =>
-    !lean && (!reader || row.sender_id === reader || row.sender_id === siteIds.Weboldal)
-  const withReaders = rows.filter(tellsReaders).map((row) => row.id)
+  const ids = lean ? [] : idsOf(rows)
+  const isReadByOthers = (row: Row) => !reader || row.sender_id === reader || row.sender_id === siteIds.Weboldal
+  const withReaders = lean ? [] : idsOf(rows.filter(isReadByOthers).slice(-mostRead))
+  const tellsReaders = new Set(withReaders)
   const seen = seenOf(db, withReaders, names)
   const delivered = deliveredOf(db, withReaders, seen, names)
   const reactions = reactionsOf(db, [...ids, ...quotedIds], names)
@@ -69,12 +70,14 @@ export function messageRecords(
     link_site: row.link_site,
     source_device: row.source_device,
     client_nonce: row.client_nonce ?? '',
-    seen: tellsReaders(row) ? (seen.get(row.id) ?? []) : undefined,
-    delivered: tellsReaders(row) ? (delivered.get(row.id) ?? []) : undefined,
+    seen: tellsReaders.has(row.id) ? (seen.get(row.id) ?? []) : undefined,
+    delivered: tellsReaders.has(row.id) ? (delivered.get(row.id) ?? []) : undefined,
     reactions: lean ? undefined : (reactions.get(row.id) ?? {}),
     ...contentOf(row, names),
   }))
 }
+
+const idsOf = (rows: Row[]): number[] => rows.map(({ id }) => id)
 
 /** What a message and its quotation have in common. */
 const contentOf = (row: Row, names: Map<number, string>) => ({
