@@ -43,13 +43,14 @@ export function messageRecords(
   const tellsReaders = new Set(withReaders)
   const seen = seenOf(db, withReaders, names)
   const delivered = deliveredOf(db, withReaders, seen, names)
-  const reactions = reactionsOf(db, [...ids, ...quotedIds], names)
+  const reactions = reactionsOf(db, ids, names)
+  const kinds = reactionsOf(db, quotedIds, names, 'GROUP BY reaction')
 
   // Null where something was answered that is gone: clients drop the copy that they have.
   const quoted = (id: number) => {
     const row = quotedRows.get(id)
     if (!row) return null
-    return { deleted_at: row.deleted_at, reactions: reactions.get(id) ?? {}, ...contentOf(row, names) }
+    return { deleted_at: row.deleted_at, reactions: kinds.get(id) ?? {}, ...contentOf(row, names) }
   }
 
   // What is spread stands last in these records: at the beginning it makes them a hundred times slower to build.
@@ -132,11 +133,14 @@ const unreadDeliveries = (db: Database, messageIds: number[], names: Map<number,
     (memberId) => ({ name: names.get(memberId) ?? '' }),
   )
 
-/** By message, the reaction of each member who has one. */
-export function reactionsOf(db: Database, messageIds: number[], names = memberNames(db)) {
+/**
+ * By message, the reaction of each member who has one; `grouping` may leave one of each kind. That is what quotes show: what
+ * everybody has liked is answered by many, and all those names would come with each answer.
+ */
+export function reactionsOf(db: Database, messageIds: number[], names = memberNames(db), grouping = '') {
   const entries = gathered(
     db,
-    'SELECT member_id, reaction AS value FROM reactions WHERE message_id = m.id ORDER BY member_id',
+    `SELECT member_id, reaction AS value FROM reactions WHERE message_id = m.id ${grouping} ORDER BY member_id`,
     messageIds,
     (memberId, reaction) => [names.get(memberId) ?? '', String(reaction)] as const,
   )
