@@ -144,9 +144,8 @@ function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Requ
 
   const mostRead = Math.ceil(mostReaders / memberIdsOf(db, place.id).length)
   const messages = messageRecords(site, page.rows, { lean: lean || isArchive, reader: caller.id, mostRead })
-  if (isArchive || (lean && isOpening)) {
-    addShownMarks(site, messages, place, mostRead, isOpening ? firstUnread : undefined)
-  }
+  const opensAt = isOpening ? firstUnread : undefined
+  if (isArchive || (lean && isOpening)) addShownMarks(site, messages, place, { mostRead, opensAt })
   for (const message of messages) message.was_unread_for_me = wasUnread.has(message.id) ? 1 : 0
   const newest = lastMessageId(db, place)
   return {
@@ -187,21 +186,20 @@ function currentPlace(site: Site, caller: Caller, fields: Request['fields']): Pl
 }
 
 /**
- * Faces and reactions stand under messages, and would move them if they came after the first rows. `firstUnread`: of a
- * conversation that opens.
+ * Faces and reactions stand under messages, and would move them if they came after the first rows. `opensAt`: the first
+ * unread message of a conversation that opens.
  */
 function addShownMarks(
   { db }: Site,
   messages: MessageRecord[],
   place: Place,
-  mostRead: number,
-  firstUnread?: number,
+  { mostRead, opensAt }: { mostRead: number; opensAt?: number },
 ): void {
   const idsOf = (some: MessageRecord[]) => some.map(({ id }) => id)
   const own = memberNames(db).get(place.member_id)
   // Nobody is shown who has read the messages of others, but for the website's.
   const ofMember = messages.filter(({ sender }) => sender === own)
-  const withReaders = place.type === 'common' ? seenFirst(messages, firstUnread) : ofMember.slice(-mostRead)
+  const withReaders = place.type === 'common' ? seenFirst(messages, opensAt) : ofMember.slice(-mostRead)
   const seen = seenOf(db, idsOf(withReaders))
   const reactions = reactionsOf(db, idsOf(messages))
   for (const message of messages) {
