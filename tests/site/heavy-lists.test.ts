@@ -162,9 +162,12 @@ test('an answer to what everybody has liked brings the kinds of reactions, not a
   ] as const
   for (const [member, reaction] of chosen) await member.api('react', { message_id: message.id, reaction })
   await bence.api('send', { conversation_id, body: 'Gratulálok!', reply_to: message.id })
-  const { messages } = await reka.api('messages', { conversation_id })
-  expect(messages[0].reactions).toEqual({ Anna: 'heart', Bence: 'like', Réka: 'heart' })
-  expect(Object.values(messages[1].reply.reactions).toSorted()).toEqual(['heart', 'like'])
+  for (const member of [anna, reka]) {
+    const { messages } = await member.api('messages', { conversation_id })
+    expect(messages[0].reactions).toEqual({ Anna: 'heart', Bence: 'like', Réka: 'heart' })
+    // Their own is among them: a press on the quote shows it, and takes it back.
+    expect(messages[1].reply.reactions).toEqual({ [member.name]: 'heart', Bence: 'like' })
+  }
 })
 
 test('a reaction is one of those that members can choose', async () => {

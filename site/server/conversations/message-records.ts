@@ -44,7 +44,8 @@ export function messageRecords(
   const seen = seenOf(db, withReaders, names)
   const delivered = deliveredOf(db, withReaders, seen, names)
   const reactions = reactionsOf(db, ids, names)
-  const kinds = reactionsOf(db, quotedIds, names, 'GROUP BY reaction')
+  const own = names.get(reader) ?? ''
+  const kinds = new Map([...reactionsOf(db, quotedIds, names)].map(([id, all]) => [id, oneOfEachKind(all, own)]))
 
   // Null where something was answered that is gone: clients drop the copy that they have.
   const quoted = (id: number) => {
@@ -133,18 +134,25 @@ const unreadDeliveries = (db: Database, messageIds: number[], names: Map<number,
     (memberId) => ({ name: names.get(memberId) ?? '' }),
   )
 
-/**
- * By message, the reaction of each member who has one; `grouping` may leave one of each kind. That is what quotes show: what
- * everybody has liked is answered by many, and all those names would come with each answer.
- */
-export function reactionsOf(db: Database, messageIds: number[], names = memberNames(db), grouping = '') {
+/** By message, the reaction of each member who has one. */
+export function reactionsOf(db: Database, messageIds: number[], names = memberNames(db)) {
   const entries = gathered(
     db,
-    `SELECT member_id, reaction AS value FROM reactions WHERE message_id = m.id ${grouping} ORDER BY member_id`,
+    'SELECT member_id, reaction AS value FROM reactions WHERE message_id = m.id ORDER BY member_id',
     messageIds,
     (memberId, reaction) => [names.get(memberId) ?? '', String(reaction)] as const,
   )
   return new Map([...entries].map(([id, pairs]): [number, Record<string, string>] => [id, Object.fromEntries(pairs)]))
+}
+
+/**
+ * Quotes show kinds, not numbers, and a press on one tells the member's own. What everybody has liked is answered by many,
+ * and all those names would come with each answer.
+ */
+function oneOfEachKind(reactions: Record<string, string>, own: string): Record<string, string> {
+  const kinds = new Map(Object.entries(reactions).map(([name, kind]) => [kind, name]))
+  if (reactions[own]) kinds.set(reactions[own], own)
+  return Object.fromEntries([...kinds].map(([kind, name]) => [name, kind]))
 }
 
 /**
