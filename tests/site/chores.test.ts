@@ -112,7 +112,7 @@ test('a thousand messages are read with one tap, and noted afterwards', () => {
   const ids = say(cid, anna, 1000)
   const openedAt = Date.now() / 1000
   const place = () => placeOf(site, caller(bence), cid)
-  expect(unreadCount(db, place())).toBe(100)
+  expect(unreadCount(db, place())).toBe(301)
   expect(markRead(site, caller(bence), place())).toBe(1000)
   expect(unreadCount(db, place())).toBe(0)
   expect(rows('unread', bence)).toBeGreaterThan(0)
@@ -130,7 +130,7 @@ test('a thousand messages are read with one tap, and noted afterwards', () => {
   expect(db.get('SELECT min(at) AS first, max(at) AS last FROM reads')).toEqual({ first: openedAt, last: openedAt })
 })
 
-test('who has missed thousands of messages begins with the newest, and has them counted to a hundred', () => {
+test('who has missed thousands of messages begins with the newest, and has them counted to three hundred', () => {
   const cid = openGroup(db, anna, 'Nagy', [bence, reka])
   const ids = say(cid, anna, 2500)
   const other = openPrivate(db, anna, bence).id
@@ -138,9 +138,9 @@ test('who has missed thousands of messages begins with the newest, and has them 
   const { conversations } = conversationsFor({ ...site, keyedHash: () => '' }, bence)
   expect(conversations.map(({ id, unread }) => [id, unread])).toEqual([
     [other, 2],
-    [cid, 100],
+    [cid, 301],
   ])
-  expect([unreadCount(db, placeOf(site, caller(bence), cid)), unreadMessages(db, bence)]).toEqual([100, 1000])
+  expect([unreadCount(db, placeOf(site, caller(bence), cid)), unreadMessages(db, bence)]).toEqual([301, 1000])
   const openedAt = Date.now() / 1000
   const first = () => firstUnreadId(db, placeOf(site, caller(bence), cid), openedAt)
   const before = first()

@@ -152,6 +152,24 @@ test('a week has an end of those whom one member brings into groups', async () =
   expect(await add()).toMatchObject({ err: 'forbidden', detail: expect.stringContaining('Ezen a héten') })
 })
 
+test('an answer to what everybody has liked brings the kinds of reactions, not all names', async () => {
+  const { conversation_id } = await anna.api('create_group', { members: ['Bence', 'Réka'] })
+  const { message } = await anna.api('send', { conversation_id, body: 'Megvan a vizsgám!' })
+  const chosen = [
+    [anna, 'heart'],
+    [bence, 'like'],
+    [reka, 'heart'],
+  ] as const
+  for (const [member, reaction] of chosen) await member.api('react', { message_id: message.id, reaction })
+  await bence.api('send', { conversation_id, body: 'Gratulálok!', reply_to: message.id })
+  for (const member of [anna, reka]) {
+    const { messages } = await member.api('messages', { conversation_id })
+    expect(messages[0].reactions).toEqual({ Anna: 'heart', Bence: 'like', Réka: 'heart' })
+    // Their own is among them: a press on the quote shows it, and takes it back.
+    expect(messages[1].reply.reactions).toEqual({ [member.name]: 'heart', Bence: 'like' })
+  }
+})
+
 test('a reaction is one of those that members can choose', async () => {
   const { conversation_id } = await anna.api('create_private', { target: 'Réka' })
   const { message } = await anna.api('send', { conversation_id, body: 'Szia!' })

@@ -1,6 +1,8 @@
 import { once } from 'node:events'
+import { readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startSite, until, type Answer, type SignedIn, type TestSite } from './server.ts'
 
@@ -214,4 +216,18 @@ test('a member who asks for more than twenty at once is refused, which costs the
 
 test('a site that says nothing is given up', async () => {
   expect(await anna.api('link_meta', { url: 'http://pelda.hu/hallgat' })).toEqual({ ok: true })
+})
+
+test('a picture that no message names goes when it is a day old', async () => {
+  const folder = join(site.dataFolder, 'link_previews')
+  const named = readdirSync(folder)
+  expect(named).toHaveLength(1)
+  const others = Array.from({ length: 20 }, (_, at) => `${String(at).padStart(40, '0')}.gif`)
+  const yesterday = Date.now() / 1000 - 90_000
+  await site.restart(() => {
+    for (const name of others) writeFileSync(join(folder, name), picture)
+    for (const name of [...others.slice(1), ...named]) utimesSync(join(folder, name), yesterday, yesterday)
+  })
+  await until(() => readdirSync(folder).length <= 2)
+  expect(readdirSync(folder).toSorted()).toEqual([others[0], ...named].toSorted())
 })

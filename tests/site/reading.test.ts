@@ -61,6 +61,16 @@ test('the status of a message names everybody, also when that is nobody any more
   }
 })
 
+test('without a network a device still knows of hundreds of messages that they were read', async () => {
+  const { conversation_id } = await anna.api('create_private', { target: 'Réka' })
+  for (let time = 0; time < 100; time++) await anna.api('send', { conversation_id, body: `${time}.` })
+  await reka.api('mark_read_fast', { conversation_id, consume_all: 1 })
+  for (const archive_sync of [0, 1]) {
+    const { messages } = await anna.api('messages', { conversation_id, archive_sync, limit: 320 })
+    expect(messages.filter(({ seen }: Answer) => seen?.length === 1)).toHaveLength(100)
+  }
+})
+
 test('one or all messages are marked, and nothing happens twice', async () => {
   await readAll(bence)
   const ids = [await write('egy'), await write('kettő'), await write('három')]

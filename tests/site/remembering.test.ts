@@ -134,6 +134,38 @@ test('after two hundred missed messages the conversation has no hole', async () 
   await scrollBack(reka, numbered(1, 230))
 })
 
+test('who has missed hundreds of messages begins at the first, and never sees the last ones before', async () => {
+  const cid = await newGroup(bence, 'Hírek', ...numbered(1, 30))
+  const anna = await arrive('Anna', 'desktop')
+  await anna.openConversation('Hírek')
+  await soon(async () => (await bence.api('messages', { conversation_id: cid })).messages.at(-1).seen.length).toBe(1)
+  await anna.leaveConversation()
+  await anna.page.goto('about:blank')
+  await send(bence, cid, ...numbered(31, 480))
+  await anna.visit()
+  await soon(() => anna.row('Hírek').innerText()).toContain('99+')
+  const newest = await anna.page.evaluateHandle(watchForEnd)
+  await anna.row('Hírek').click()
+  await soon(() => anna.isOnScreen('31. üzenet')).toBe(true)
+  expect(await newest.jsonValue()).toEqual([])
+})
+
+/** In the page: notes what stands at the log's end in each frame, once it is one of the last messages. */
+function watchForEnd(): string[] {
+  const seen: string[] = []
+  const look = () => {
+    const log = document.getElementById('kvdPelorixLog')!.getBoundingClientRect()
+    const last = document
+      .elementsFromPoint(log.left + log.width / 2, log.bottom - 60)
+      .find((element) => element.matches('.kvdPelorixMsg'))
+    const text = last?.querySelector('.kvdPelorixText')?.textContent ?? ''
+    if (parseInt(text) > 400) seen.push(text)
+    requestAnimationFrame(look)
+  }
+  look()
+  return seen
+}
+
 test('scrolling up to the first message never jumps', async () => {
   const texts = numbered(1, 250)
   await newGroup(bence, 'Napló', ...texts)

@@ -25,30 +25,33 @@ export const fileAddress = (storedName: string): string => (storedName ? uploadA
 /**
  * `lean` leaves out who saw, got and liked each message: an absent list means "as before" to a client, an empty one
  * means "nobody". `reader`: who gets the records. Only their own messages and the website's say who saw and got them:
- * nobody is shown that of others, and in a large group it would be most of the answer.
+ * nobody is shown that of others, and in a large group it would be most of the answer. `mostRead`: how many of them, the
+ * newest.
  */
 export function messageRecords(
   { db }: Pick<Site, 'db'>,
   rows: Row[],
-  { lean = false, reader = 0 } = {},
+  { lean = false, reader = 0, mostRead = Infinity } = {},
 ): MessageRecord[] {
   if (!rows.length) return []
   const names = memberNames(db)
   const quotedIds = rows.map((row) => row.reply_to).filter(Boolean)
   const quotedRows = new Map(db.all(quotations, JSON.stringify(quotedIds)).map((row) => [row.id, row]))
-  const ids = lean ? [] : rows.map((row) => row.id)
-  const tellsReaders = (row: Row) =>
-    !lean && (!reader || row.sender_id === reader || row.sender_id === siteIds.Weboldal)
-  const withReaders = rows.filter(tellsReaders).map((row) => row.id)
+  const ids = lean ? [] : idsOf(rows)
+  const isReadByOthers = (row: Row) => !reader || row.sender_id === reader || row.sender_id === siteIds.Weboldal
+  const withReaders = lean ? [] : idsOf(rows.filter(isReadByOthers).slice(-mostRead))
+  const tellsReaders = new Set(withReaders)
   const seen = seenOf(db, withReaders, names)
   const delivered = deliveredOf(db, withReaders, seen, names)
-  const reactions = reactionsOf(db, [...ids, ...quotedIds], names)
+  const reactions = reactionsOf(db, ids, names)
+  const own = names.get(reader) ?? ''
+  const kinds = new Map([...reactionsOf(db, quotedIds, names)].map(([id, all]) => [id, oneOfEachKind(all, own)]))
 
   // Null where something was answered that is gone: clients drop the copy that they have.
   const quoted = (id: number) => {
     const row = quotedRows.get(id)
     if (!row) return null
-    return { deleted_at: row.deleted_at, reactions: reactions.get(id) ?? {}, ...contentOf(row, names) }
+    return { deleted_at: row.deleted_at, reactions: kinds.get(id) ?? {}, ...contentOf(row, names) }
   }
 
   // What is spread stands last in these records: at the beginning it makes them a hundred times slower to build.
@@ -69,12 +72,14 @@ export function messageRecords(
     link_site: row.link_site,
     source_device: row.source_device,
     client_nonce: row.client_nonce ?? '',
-    seen: tellsReaders(row) ? (seen.get(row.id) ?? []) : undefined,
-    delivered: tellsReaders(row) ? (delivered.get(row.id) ?? []) : undefined,
+    seen: tellsReaders.has(row.id) ? (seen.get(row.id) ?? []) : undefined,
+    delivered: tellsReaders.has(row.id) ? (delivered.get(row.id) ?? []) : undefined,
     reactions: lean ? undefined : (reactions.get(row.id) ?? {}),
     ...contentOf(row, names),
   }))
 }
+
+const idsOf = (rows: Row[]): number[] => rows.map(({ id }) => id)
 
 /** What a message and its quotation have in common. */
 const contentOf = (row: Row, names: Map<number, string>) => ({
@@ -138,6 +143,16 @@ export function reactionsOf(db: Database, messageIds: number[], names = memberNa
     (memberId, reaction) => [names.get(memberId) ?? '', String(reaction)] as const,
   )
   return new Map([...entries].map(([id, pairs]): [number, Record<string, string>] => [id, Object.fromEntries(pairs)]))
+}
+
+/**
+ * Quotes show kinds, not numbers, and a press on one tells the member's own. What everybody has liked is answered by many,
+ * and all those names would come with each answer.
+ */
+function oneOfEachKind(reactions: Record<string, string>, own: string): Record<string, string> {
+  const kinds = new Map(Object.entries(reactions).map(([name, kind]) => [kind, name]))
+  if (reactions[own]) kinds.set(reactions[own], own)
+  return Object.fromEntries([...kinds].map(([kind, name]) => [name, kind]))
 }
 
 /**

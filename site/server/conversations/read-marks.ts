@@ -26,8 +26,8 @@ const latelySince = (openedAt: number): number => Math.max(openedAt, nowSeconds(
  * again: no device asks whether there are more than this.
  */
 const mostCounted = 1000
-/** Of one conversation: lists show "99+", and somebody may have hundreds of such groups. */
-const mostOfConversation = 100
+/** Of one conversation, and somebody may have hundreds: clients open it anew when more than 300 have been missed. */
+const mostOfConversation = 301
 
 const countUnread = (condition: string, most = mostOfConversation): string =>
   `(SELECT count(*) FROM (SELECT 1 FROM still_unread WHERE ${condition} LIMIT ${most}))`

@@ -59,8 +59,8 @@ const mostOfAction = 200 * megabyte
 export const mayAdd = atMost(mostOfAction, dayMs)
 
 /**
- * Pictures of pages that messages link to, for all members together. Whose page asks for them is chance, they stay for good,
- * and a script has ever new links: a card without one does no harm.
+ * Pictures of pages that messages link to, for all members together. Whose page asks for them is chance, and a
+ * script has ever new links: a card without one does no harm.
  */
 const mostOfPreviews = 300 * megabyte
 const keptPreviews = atMost(mostOfPreviews, dayMs)

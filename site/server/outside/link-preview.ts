@@ -3,9 +3,11 @@
  * somebody follows the link.
  */
 import { createHash, randomUUID } from 'node:crypto'
-import { rename, rm, writeFile } from 'node:fs/promises'
+import { rmSync, statSync } from 'node:fs'
+import { opendir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { unescape } from 'node:querystring'
+import { setTimeout as wait } from 'node:timers/promises'
 import { youtubeFilm } from '../../../src/core/model/youtube.ts'
 import { oneLine } from '../conversations/message-text.ts'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
@@ -14,6 +16,7 @@ import { hasRoomForFiles, mayKeepPreview } from '../files/disk-room.ts'
 import { plainPictures, typeByBytes } from '../files/file-types.ts'
 import { fewAtOnce } from '../ground/few-at-once.ts'
 import { Refusal } from '../ground/refusal.ts'
+import { guarded } from '../ground/report.ts'
 import type { Site } from '../ground/site.ts'
 import { StoredFile } from '../ground/subject.ts'
 import { fetchForeign, NothingThere, type ForeignFile } from './foreign-web.ts'
@@ -107,6 +110,29 @@ async function keepPicture({ settings }: Site, { bytes, isWhole }: ForeignFile):
   }
   await rename(written, join(settings.previewFolder, name))
   return pictureAddress + name
+}
+
+/** Of new ones the message may be on its way, and pages show some that no message names. */
+const keptUnnamedMs = 86_400_000
+const betweenFilesMs = 20
+const betweenRoundsMs = 3_600_000
+
+/** Whatever no message names any more. One picture may belong to many, so it can't go with any of them. */
+export async function removeUnnamed({ db, settings }: Site): Promise<never> {
+  for (;;) {
+    for await (const { name } of await opendir(settings.previewFolder)) {
+      await wait(betweenFilesMs, undefined, { ref: false })
+      const path = join(settings.previewFolder, name)
+      guarded('link previews', () => {
+        const isNamed = db.get(
+          `SELECT 1 FROM messages WHERE link_image = ? AND link_image <> ''`,
+          pictureAddress + name,
+        )
+        if (!isNamed && Date.now() - statSync(path).mtimeMs > keptUnnamedMs) rmSync(path)
+      })()
+    }
+    await wait(betweenRoundsMs, undefined, { ref: false })
+  }
 }
 
 export function storedPicture({ settings }: Site, name: string): StoredFile {

@@ -8,10 +8,11 @@ import { nowSeconds } from '../ground/clock.ts'
 import type { Row } from '../ground/database.ts'
 import { text } from '../ground/fields.ts'
 import { Refusal } from '../ground/refusal.ts'
+import { reportFailure } from '../ground/report.ts'
 import type { Site } from '../ground/site.ts'
 import type { Answer, Request, Subject } from '../ground/subject.ts'
 import { NothingThere } from '../outside/foreign-web.ts'
-import { pictureAddress, previewOf, storedPicture, type Preview } from '../outside/link-preview.ts'
+import { pictureAddress, previewOf, removeUnnamed, storedPicture, type Preview } from '../outside/link-preview.ts'
 
 export const linkPreviews: Subject = {
   migrations: [
@@ -32,6 +33,7 @@ export const linkPreviews: Subject = {
        SELECT message_id FROM links WHERE next_try_at > 0 ORDER BY message_id DESC LIMIT 500)`,
     'DROP INDEX links_without_preview',
     'CREATE INDEX links_that_wait ON links (message_id) WHERE next_try_at > 0',
+    `CREATE INDEX messages_by_link_image ON messages (link_image) WHERE link_image <> ''`,
   ],
   actions: { link_preview_work: buildOne },
   reads: {
@@ -43,6 +45,9 @@ export const linkPreviews: Subject = {
   files: {
     '/chat/media.php': (site, { fields }) => storedPicture(site, text(fields, 'preview')),
     [pictureAddress]: (site, _, name) => storedPicture(site, name),
+  },
+  start(site) {
+    removeUnnamed(site).catch((failure) => reportFailure('link previews', failure))
   },
 }
 

@@ -118,8 +118,8 @@ export const messages: Subject = {
   start: noteReadings,
 }
 
-/** The newest. Each may have hundreds of readers, and clients ask for those of the others when they come on screen. */
-const mostWithMarks = 40
+/** Of one answer. In a group of hundreds clients ask for those of older messages when they come on screen. */
+const mostReaders = 12_000
 
 function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Request): Answer {
   const { db } = site
@@ -142,11 +142,10 @@ function loadMessages(site: Site, { caller, fields, fromClient, openedAt }: Requ
   const marksRead = fromClient && flag(fields, 'mark_read') && !isArchive
   const newlyRead = marksRead ? unlessFull(() => markRead(site, caller, place), 0) : 0
 
-  const messages = [
-    ...messageRecords(site, page.rows.slice(0, -mostWithMarks), { lean: true }),
-    ...messageRecords(site, page.rows.slice(-mostWithMarks), { lean: lean || isArchive, reader: caller.id }),
-  ]
-  if (isArchive || (lean && isOpening)) addShownMarks(site, messages, place, isOpening ? firstUnread : undefined)
+  const mostRead = Math.ceil(mostReaders / memberIdsOf(db, place.id).length)
+  const messages = messageRecords(site, page.rows, { lean: lean || isArchive, reader: caller.id, mostRead })
+  const opensAt = isOpening ? firstUnread : undefined
+  if (isArchive || (lean && isOpening)) addShownMarks(site, messages, place, { mostRead, opensAt })
   for (const message of messages) message.was_unread_for_me = wasUnread.has(message.id) ? 1 : 0
   const newest = lastMessageId(db, place)
   return {
@@ -187,15 +186,20 @@ function currentPlace(site: Site, caller: Caller, fields: Request['fields']): Pl
 }
 
 /**
- * Faces and reactions stand under messages, and would move them if they came after the first rows. `firstUnread`: of a
- * conversation that opens.
+ * Faces and reactions stand under messages, and would move them if they came after the first rows. `opensAt`: the first
+ * unread message of a conversation that opens.
  */
-function addShownMarks({ db }: Site, messages: MessageRecord[], place: Place, firstUnread?: number): void {
+function addShownMarks(
+  { db }: Site,
+  messages: MessageRecord[],
+  place: Place,
+  { mostRead, opensAt }: { mostRead: number; opensAt?: number },
+): void {
   const idsOf = (some: MessageRecord[]) => some.map(({ id }) => id)
   const own = memberNames(db).get(place.member_id)
   // Nobody is shown who has read the messages of others, but for the website's.
   const ofMember = messages.filter(({ sender }) => sender === own)
-  const withReaders = place.type === 'common' ? seenFirst(messages, firstUnread) : ofMember.slice(-mostWithMarks)
+  const withReaders = place.type === 'common' ? seenFirst(messages, opensAt) : ofMember.slice(-mostRead)
   const seen = seenOf(db, idsOf(withReaders))
   const reactions = reactionsOf(db, idsOf(messages))
   for (const message of messages) {

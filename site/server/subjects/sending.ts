@@ -99,7 +99,7 @@ const ownWords = (site: Site, message: Row): Answer => ({
 })
 
 const sentAnswer = (site: Site, caller: Caller, message: Row): Answer => ({
-  message: messageRecords(site, [message])[0],
+  message: messageRecords(site, [message], { reader: caller.id })[0],
   link_preview_pending: awaitsPreview(site.db, message.id) ? 1 : undefined,
   realtime_channel: channelToken(site, caller.id, message.conversation_id),
 })

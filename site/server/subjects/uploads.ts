@@ -98,7 +98,7 @@ function showNoMore({ db, hub }: Site, file: string): void {
   db.write(() => {
     if (db.run(`UPDATE members SET avatar = '' WHERE avatar = ?`, file).changes) hub.announceToAll()
     for (const { id, conversation_id: cid } of db.all(
-      'SELECT id, conversation_id FROM messages WHERE file = ?',
+      `SELECT id, conversation_id FROM messages WHERE file = ? AND file <> ''`,
       file,
     )) {
       db.run('UPDATE messages SET file_mime = ? WHERE id = ?', costlyPicture, id)

@@ -4,11 +4,9 @@
  */
 import type { FastifyRequest } from 'fastify'
 import { randomUUID } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
 import { largestFileBytes } from '../../../src/core/largest-file.ts'
 import { forgetCameraNotes } from '../files/camera-notes.ts'
 import { hasRoomForFiles } from '../files/disk-room.ts'
@@ -119,7 +117,7 @@ export async function readForm(request: FastifyRequest, folder: string): Promise
       }
       form.files.push({ ...file, size: 0 })
       // Flushed: what refers to it may be stored at once.
-      await pipeline(whileThereIsRoom(part.file, folder), createWriteStream(file.path, { mode: 0o600, flush: true }))
+      await writeFile(file.path, whileThereIsRoom(part.file, folder), { mode: 0o600, flush: true })
       form.files.at(-1)!.size = part.file.bytesRead
       await nextOwnRound()
       forgetCameraNotes(file.path)
