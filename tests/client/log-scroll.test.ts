@@ -5,15 +5,12 @@ import { chat } from '../../src/core/chat.ts'
 import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
+import { forceLogBottom, kvdQxScheduleBottomAfterRow } from '../../src/message-view/log/log-end.ts'
+import { kvdQxLogBottomGap, scrollLogTo, scrollToEnd } from '../../src/message-view/log/log-place.ts'
 import {
-  forceLogBottom,
-  kvdQxLogBottomGap,
   kvdQxNativeScrollingV733,
   kvdQxQueueMessagesAfterScrollV737,
-  kvdQxScheduleBottomAfterRow,
   logScroll,
-  scrollLogTo,
-  scrollToEnd,
 } from '../../src/message-view/log/log-scroll.ts'
 import {
   followLogScroll,
@@ -467,6 +464,19 @@ test('what is read stays where it is while photos load, and so does the end', as
   photosAre(300)
   await frames()
   expect(gap()).toBe(0)
+})
+
+test.each([
+  ['the message that the upper edge cuts is taken back', 0, () => kvdQxRowByMid(60)!.remove()],
+  ['a photo above loads while the member scrolls on', 100, () => kvdQxRowByMid(20)!.classList.add('tall')],
+])('what is read stays under the eyes when %s', async (_, up, change) => {
+  await stand(1620)
+  expect(kvdQxRowByMid(60)!.getBoundingClientRect().top).toBe(-30)
+  const before = middleOf(62)
+  page.log.scrollTop -= up
+  change()
+  await frames()
+  expect(middleOf(62)).toBe(before + up)
 })
 
 test('on an iPhone a conversation opens at its end and stays there, unless the member has taken hold of it', async () => {

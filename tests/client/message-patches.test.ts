@@ -9,7 +9,7 @@ import {
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import { kvdQxLogBottomGap } from '../../src/message-view/log/log-scroll.ts'
+import { kvdQxLogBottomGap } from '../../src/message-view/log/log-place.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 

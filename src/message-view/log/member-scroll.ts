@@ -11,20 +11,10 @@ import { subjectFollowers } from '../../core/followers.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { refreshSeenStatusFast, seesOldStatuses } from '../status/newest-statuses.ts'
-import {
-  afterScroll,
-  forceLogBottom,
-  forgetScroll,
-  hearOfScroll,
-  isAtLastRow,
-  isChatView,
-  isLogTurning,
-  kvdQxNativeScrollingV733,
-  logScroll,
-  place,
-  showLogEnd,
-} from './log-scroll.ts'
-import { keepPlace, keepPlaceWhenResized } from './steady-log.ts'
+import { forceLogBottom, showLogEnd } from './log-end.ts'
+import { forgetPlace, isAtLastRow, isLogTurning, noteScroll, place } from './log-place.ts'
+import { afterScroll, isChatView, kvdQxNativeScrollingV733, logScroll } from './log-scroll.ts'
+import { hearOfScroll, keepPlace, keepPlaceWhenResized } from './steady-log.ts'
 
 const awayPx = 120
 const olderHistoryPx = 2600
@@ -82,7 +72,8 @@ export function installLogScroll(): void {
 /** Forgets the scroll of the conversation that was open before. */
 export function kvdQxResetNativeScrollForConversationOpenV739(): void {
   letGo()
-  forgetScroll()
+  forgetPlace()
+  logScroll.isHeld = false
   isPressed = false
   clearTimeout(flushTimer)
   flushTimer = 0
@@ -150,6 +141,8 @@ function begin(): void {
   if (logScroll.isByMember) return
   logScroll.isByMember = true
   movedAt = 0
+  // It no longer goes where the client has sent it.
+  if (place.glides) noteScroll()
   scroll.tell((follower) => follower.begins?.())
 }
 

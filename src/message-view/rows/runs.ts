@@ -5,7 +5,7 @@
  */
 import { followers } from '../../core/followers.ts'
 import { same } from '../../core/names.ts'
-import { followsNews } from '../log/log-scroll.ts'
+import { followsNews } from '../log/log-end.ts'
 import { holdLog } from '../log/steady-log.ts'
 import { markLastReads } from '../status/last-reads.ts'
 import type { MessageRow } from './row-lookup.ts'

@@ -155,11 +155,3 @@ export function kvdQxPrependDateRowsV1(rows: readonly MessageRow[]): void {
   kvdQxCommitResidentRowsV737(rows)
   kvdQxSyncDateSeparatorsV1(page.log, false)
 }
-
-/** The next row after (direction above 0) or before this one, whatever stands between. */
-export function kvdQxDateAdjacentMessageV1(row: Element, direction: number): MessageRow | null {
-  const step = (element: Element) => (direction > 0 ? element.nextElementSibling : element.previousElementSibling)
-  let other = step(row)
-  while (other && !isMessageRow(other)) other = step(other)
-  return other
-}
