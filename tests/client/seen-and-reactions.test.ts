@@ -27,7 +27,8 @@ function open(conversation: Conversation): void {
 }
 
 const own = (id: number, fields: Partial<Message> = {}) => message(id, { sender: 'Anna', ...fields })
-const mark = (name: string) => ({ name, at: now() })
+const readAt = now()
+const mark = (name: string) => ({ name, at: readAt })
 const picture = { body: '', file_url: '/kep.png', file_mime: 'image/png' }
 
 const shown = (selector: string) => [...page.log.querySelectorAll<HTMLElement>(selector)]
