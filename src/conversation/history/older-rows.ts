@@ -143,10 +143,7 @@ export async function kvdQxPrependHistoryRowsV837(
 
 /** Pictures that stood on both sides of the log's old beginning. */
 function joinAlbums(): void {
-  if (!kvdQxIncrementalMediaDisplayV770([]).length) return
-  const release = holdLog()
-  addMessages([])
-  release()
+  if (kvdQxIncrementalMediaDisplayV770([]).length) addMessages([])
 }
 
 /** Between two frames: rows are built before one, laid out before the next, which then only has to draw them. */
