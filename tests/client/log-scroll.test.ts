@@ -276,7 +276,7 @@ test('a finger that scrolls up holds the log there, and asks for older history n
   await vi.waitFor(() => expect(follower.nearTop).toHaveBeenLastCalledWith(1))
 })
 
-test('a scroll bar is drawn from the press on it until the log rests', async () => {
+test('a scroll bar is drawn from the press on it until it is let go and the log rests', async () => {
   const { right } = page.log.getBoundingClientRect()
   for (const [clientX, isDrawn] of [
     [right - 200, false],
@@ -284,6 +284,10 @@ test('a scroll bar is drawn from the press on it until the log rests', async () 
   ] as const) {
     page.log.dispatchEvent(new PointerEvent('pointerdown', { clientX, clientY: 100, bubbles: true }))
     expect(logScroll.isDrawn).toBe(isDrawn)
+    page.log.scrollTop -= 100
+    // Firefox tells of an end after each step of a bar, however long that is held.
+    for (const type of ['scroll', 'scrollend']) page.log.dispatchEvent(new Event(type))
+    expect(logScroll.isByMember).toBe(isDrawn)
     document.dispatchEvent(new PointerEvent('pointerup'))
     await vi.waitFor(() => expect(logScroll.isDrawn).toBe(false))
   }

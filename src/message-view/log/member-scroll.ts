@@ -137,7 +137,7 @@ function wheel({ deltaY }: WheelEvent): void {
 function begin(): void {
   if (!isChatView()) return
   pressedAt = Date.now()
-  logScroll.isDrawn = isPressed && isOnBar
+  logScroll.isDrawn = holdsBar()
   if (logScroll.isByMember) return
   logScroll.isByMember = true
   movedAt = 0
@@ -168,9 +168,12 @@ function release({ type }: Event): void {
   if (type === 'pointerup' && logScroll.isByMember && !movedAt) end()
 }
 
+/** Who holds the scroll bar may be reading: should rows join, the browser would keep the bar's place and not theirs. */
+const holdsBar = (): boolean => isPressed && isOnBar
+
+/** Firefox tells of an end after each step of a bar. */
 function scrollEnded(): void {
-  isPressed = false
-  if (movedAt) end()
+  if (movedAt && !holdsBar()) end()
 }
 
 function checkEndSoon(delay = endCheckMs): void {
@@ -180,9 +183,8 @@ function checkEndSoon(delay = endCheckMs): void {
 function checkEnd(): void {
   endTimer = 0
   const age = sinceMs(Math.max(movedAt, pressedAt))
-  // Who holds the scroll bar may be reading: the browser would keep the bar's place, not that of the rows.
-  if (logScroll.isDrawn && isPressed) return checkEndSoon()
-  if (age < quietMs) checkEndSoon(Math.max(60, endCheckMs - age))
+  if (holdsBar()) checkEndSoon()
+  else if (age < quietMs) checkEndSoon(Math.max(60, endCheckMs - age))
   else end()
 }
 
