@@ -50,10 +50,10 @@ export const rowNow = (row: MessageRow): MessageRow | undefined =>
 /** Looked for from a row that was in view before: a scroll leads to one of those beside it. */
 export function firstInView(near: MessageRow | undefined): MessageRow | undefined {
   const { top } = page.log.getBoundingClientRect()
-  const isInView = (other: MessageRow): boolean => other.getBoundingClientRect().bottom > top
+  const isInView = (row: MessageRow | null): boolean => row !== null && row.getBoundingClientRect().bottom > top
+  const beside = kvdQxDateAdjacentMessageV1
   let row = near?.isConnected ? near : findRow(() => true)
-  const next = (direction: number): MessageRow | null => row && kvdQxDateAdjacentMessageV1(row, direction)
-  for (let above = next(-1); above && isInView(above); above = next(-1)) row = above
-  for (let below = next(1); below && !isInView(row!); below = next(1)) row = below
+  while (row && isInView(beside(row, -1))) row = beside(row, -1)
+  while (row && !isInView(row)) row = beside(row, 1)
   return row ?? undefined
 }

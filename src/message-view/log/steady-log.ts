@@ -15,6 +15,7 @@ import {
   noteGlide,
   noteScroll,
   place,
+  scrollLogTo,
   scrollToEnd,
 } from './log-place.ts'
 import { isChatView, logScroll, memberHoldsLog } from './log-scroll.ts'
@@ -64,10 +65,10 @@ export function hearOfScroll(): boolean {
 
 /** What is read has moved as far as the member has scrolled, and no further: rows above may have grown in the same moment. */
 function followMember(): void {
-  const scrolled = isWhereNoted() ? 0 : page.log.scrollTop - place.top
-  const grown = scrolled + (place.read?.movedBy(false) ?? -scrolled)
-  if (Math.abs(grown) > 1 && !wouldStopFling()) page.log.scrollTop += grown
-  noteScroll()
+  const { scrollTop } = page.log
+  const scrolled = isWhereNoted() ? 0 : scrollTop - place.top
+  const moved = wouldStopFling() ? undefined : place.read?.movedBy(false)
+  scrollLogTo(moved === undefined ? scrollTop : scrollTop + moved + scrolled)
 }
 
 export function keepPlaceWhenResized(): void {
