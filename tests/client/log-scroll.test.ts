@@ -129,6 +129,15 @@ test('who has scrolled away is left alone, until they send something', async () 
   expect(logScroll.isHeld).toBe(false)
 })
 
+test('who reads on while all that follows is taken back is at the end then, and sees the news', async () => {
+  await wheelTo(250)
+  for (const row of messageRows().slice(-6)) row.remove()
+  await frames()
+  expect(gap()).toBe(0)
+  arrive()
+  await vi.waitFor(() => expect(kvdQxRowByMid(101)!.getBoundingClientRect().bottom).toBe(400))
+})
+
 test('a log brought to its end stays there, also when a refused photo joins before the browser tells of that', async () => {
   await stand(500)
   // The next frame begins with the word of the scroll.
