@@ -147,10 +147,7 @@ function set(element: Element, attribute: string, value: string): void {
   if (element.getAttribute(attribute) !== value) element.setAttribute(attribute, value)
 }
 
-/**
- * Puts older rows at the top, where messages that were refused may stand already. Whoever does it moves the scroll offset
- * by the growth itself.
- */
+/** Puts older rows at the top, where messages that were refused may stand already. Whoever does it holds the log. */
 export function kvdQxPrependDateRowsV1(rows: readonly MessageRow[]): void {
   kvdQxCommitResidentRowsV737(rows)
   kvdQxSyncDateSeparatorsV1(page.log, false)
