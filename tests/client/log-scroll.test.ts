@@ -244,6 +244,16 @@ test('on a turned device the row that was read stands at the top again', async (
   expect(fromTop(72)).toBe(-40)
 })
 
+test('who scrolls on in a window of another width reads there, also when no line had broken anew', async () => {
+  await stand(1000)
+  page.log.style.width = '90%'
+  await frames()
+  await wheelTo(1500)
+  kvdQxRowByMid(20)!.classList.add('tall')
+  await frames()
+  expect(gap()).toBe(1500)
+})
+
 test('who writes sees the newest message', async () => {
   await stand(1000)
   forceLogBottom()

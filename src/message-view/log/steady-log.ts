@@ -38,7 +38,7 @@ function returnToPlace(nearPx = endPx): void {
   if (!glides && gap <= nearPx && !memberHoldsLog()) return scrollToEnd()
   const moved = read?.movedBy(logScroll.isUnderMenu || logScroll.isUnderFinger)
   if (moved === undefined) noteScroll()
-  else if (Math.abs(moved) > 0.5) moveLogBy(moved)
+  else if (Math.abs(moved) > 0.5 || isLogTurning()) moveLogBy(moved)
   if (glides) scrollToEnd(true)
 }
 
