@@ -14,9 +14,13 @@ import type { Message } from '../core/records.ts'
 import { num } from '../core/text.ts'
 import { addMessages } from '../message-view/rows/message-row.ts'
 import { rowActions } from '../message-view/rows/row-actions.ts'
-import { kvdQxLogHasRealChatRows, messageRows, type MessageRow } from '../message-view/rows/row-lookup.ts'
+import {
+  kvdQxDateAdjacentMessageV1,
+  kvdQxLogHasRealChatRows,
+  messageRows,
+  type MessageRow,
+} from '../message-view/rows/row-lookup.ts'
 import { tellTakenBack } from '../message-view/rows/taken-back.ts'
-import { kvdQxDateAdjacentMessageV1 } from '../message-view/times/date-separators.ts'
 import { qxInvalidateMsgL1CacheV800 } from '../store/message-cache.ts'
 
 /** A marker takes its message's place. Without one nothing is left. */

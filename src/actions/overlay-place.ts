@@ -5,7 +5,7 @@
  */
 import { clamp } from '../core/clamp.ts'
 import { $, page } from '../core/page.ts'
-import { scrollLogToShow } from '../message-view/log/log-scroll.ts'
+import { scrollLogToShow } from '../message-view/log/log-place.ts'
 
 const gapPx = 8
 const sheetAlonePx = 62

@@ -2,6 +2,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
+import { forgetLogBottom } from '../../src/message-view/log/log-end.ts'
+import { scrollLogTo } from '../../src/message-view/log/log-place.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
 import {
   kvdQxInstallDateSeparatorsV1,
@@ -31,6 +33,7 @@ afterEach(() => {
 })
 
 const captions = () => [...page.log.querySelectorAll('.kvdQxDateSeparatorV1')].map((caption) => caption.textContent)
+const frame = () => new Promise(requestAnimationFrame)
 const sync = () => kvdQxSyncDateSeparatorsV1(page.log)
 
 test.each<[string, number[], string, string]>([
@@ -108,12 +111,16 @@ test.each([
   const rows = addMessages([own(1), own(2), ...Array.from({ length: 30 }, (_, at) => message(at + 3))])
   sync()
   expect(rows[0]!.hasAttribute('data-status-repeated')).toBe(true)
-  page.log.scrollTop = rows[20]!.offsetTop - page.log.offsetTop
-  addMsg(own(2, { deleted_at: today, body: '' }))
+  // Own rows would bring the log to its end.
+  forgetLogBottom()
+  scrollLogTo(rows[20]!.offsetTop - page.log.offsetTop)
   const before = rows[20]!.getBoundingClientRect().top
+  addMsg(own(2, { deleted_at: today, body: '' }))
   const height = rows[0]!.offsetHeight
   await change()
   expect(rows[0]!.offsetHeight).toBeGreaterThan(height)
+  await frame()
+  await frame()
   expect(Math.abs(rows[20]!.getBoundingClientRect().top - before)).toBeLessThan(1)
 })
 

@@ -5,15 +5,12 @@ import { chat } from '../../src/core/chat.ts'
 import { wait } from '../../src/core/clock.ts'
 import { page } from '../../src/core/page.ts'
 import type { Message } from '../../src/core/records.ts'
+import { forceLogBottom, kvdQxScheduleBottomAfterRow } from '../../src/message-view/log/log-end.ts'
+import { kvdQxLogBottomGap, scrollLogTo, scrollToEnd } from '../../src/message-view/log/log-place.ts'
 import {
-  forceLogBottom,
-  kvdQxLogBottomGap,
   kvdQxNativeScrollingV733,
   kvdQxQueueMessagesAfterScrollV737,
-  kvdQxScheduleBottomAfterRow,
   logScroll,
-  scrollLogTo,
-  scrollToEnd,
 } from '../../src/message-view/log/log-scroll.ts'
 import {
   followLogScroll,
@@ -132,6 +129,15 @@ test('who has scrolled away is left alone, until they send something', async () 
   expect(logScroll.isHeld).toBe(false)
 })
 
+test('who reads on while all that follows is taken back is at the end then, and sees the news', async () => {
+  await wheelTo(250)
+  for (const row of messageRows().slice(-6)) row.remove()
+  await frames()
+  expect(gap()).toBe(0)
+  arrive()
+  await vi.waitFor(() => expect(kvdQxRowByMid(101)!.getBoundingClientRect().bottom).toBe(400))
+})
+
 test('a log brought to its end stays there, also when a refused photo joins before the browser tells of that', async () => {
   await stand(500)
   // The next frame begins with the word of the scroll.
@@ -238,6 +244,16 @@ test('on a turned device the row that was read stands at the top again', async (
   expect(fromTop(72)).toBe(-40)
 })
 
+test('who scrolls on in a window of another width reads there, also when no line had broken anew', async () => {
+  await stand(1000)
+  page.log.style.width = '90%'
+  await frames()
+  await wheelTo(1500)
+  kvdQxRowByMid(20)!.classList.add('tall')
+  await frames()
+  expect(gap()).toBe(1500)
+})
+
 test('who writes sees the newest message', async () => {
   await stand(1000)
   forceLogBottom()
@@ -279,7 +295,7 @@ test('a finger that scrolls up holds the log there, and asks for older history n
   await vi.waitFor(() => expect(follower.nearTop).toHaveBeenLastCalledWith(1))
 })
 
-test('a scroll bar is drawn from the press on it until the log rests', async () => {
+test('a scroll bar is drawn from the press on it until it is let go and the log rests', async () => {
   const { right } = page.log.getBoundingClientRect()
   for (const [clientX, isDrawn] of [
     [right - 200, false],
@@ -287,6 +303,10 @@ test('a scroll bar is drawn from the press on it until the log rests', async () 
   ] as const) {
     page.log.dispatchEvent(new PointerEvent('pointerdown', { clientX, clientY: 100, bubbles: true }))
     expect(logScroll.isDrawn).toBe(isDrawn)
+    page.log.scrollTop -= 100
+    // Firefox tells of an end after each step of a bar, however long that is held.
+    for (const type of ['scroll', 'scrollend']) page.log.dispatchEvent(new Event(type))
+    expect(logScroll.isByMember).toBe(isDrawn)
     document.dispatchEvent(new PointerEvent('pointerup'))
     await vi.waitFor(() => expect(logScroll.isDrawn).toBe(false))
   }
@@ -467,6 +487,19 @@ test('what is read stays where it is while photos load, and so does the end', as
   photosAre(300)
   await frames()
   expect(gap()).toBe(0)
+})
+
+test.each([
+  ['the message that the upper edge cuts is taken back', 0, () => kvdQxRowByMid(60)!.remove()],
+  ['a photo above loads while the member scrolls on', 100, () => kvdQxRowByMid(20)!.classList.add('tall')],
+])('what is read stays under the eyes when %s', async (_, up, change) => {
+  await stand(1620)
+  expect(kvdQxRowByMid(60)!.getBoundingClientRect().top).toBe(-30)
+  const before = middleOf(62)
+  page.log.scrollTop -= up
+  change()
+  await frames()
+  expect(middleOf(62)).toBe(before + up)
 })
 
 test('on an iPhone a conversation opens at its end and stays there, unless the member has taken hold of it', async () => {

@@ -9,7 +9,7 @@ import {
 import { kvdQxApplyLocalMessageDiffV800 } from '../../src/conversation/opening/local-paint.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
-import { kvdQxLogBottomGap } from '../../src/message-view/log/log-scroll.ts'
+import { kvdQxLogBottomGap, scrollLogTo, scrollToEnd } from '../../src/message-view/log/log-place.ts'
 import { group, message, sampleState, site, startPage } from './fixtures.ts'
 import { connectRooms } from './rooms.ts'
 
@@ -31,7 +31,7 @@ test('an edited message is fetched alone; what the answer leaves out stays, and 
   const styles = '#kvdPelorixLog { position: fixed; inset: 0 0 auto; height: 300px; overflow: auto }'
   document.body.append(Object.assign(document.createElement('style'), { textContent: styles }))
   await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
-  page.log.scrollTop = 600
+  scrollLogTo(600)
   const seen = [...page.log.children].find((child) => child.getBoundingClientRect().top > 10)!
   const { top } = seen.getBoundingClientRect()
 
@@ -42,22 +42,20 @@ test('an edited message is fetched alone; what the answer leaves out stays, and 
   expect(row(5).textContent).toContain('Átírva')
   expect(row(4).textContent).not.toContain('Ez nem')
   expect(chat.msgStore.get('5')).toMatchObject(known)
-  expect(Math.abs(seen.getBoundingClientRect().top - top)).toBeLessThan(1)
+  await vi.waitFor(() => expect(Math.abs(seen.getBoundingClientRect().top - top)).toBeLessThan(1))
 
   // Nobody near the end is taken there, or anywhere else.
-  page.log.scrollTop = page.log.scrollHeight - page.log.clientHeight - 100
-  await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(100))
+  scrollLogTo(page.log.scrollHeight - page.log.clientHeight - 100)
   const last = row(30).getBoundingClientRect().top
   kvdQxApplyMessagePatchV796(1, 28, { body: 'Átírva' })
   await new Promise(requestAnimationFrame)
   expect(row(30).getBoundingClientRect().top).toBe(last)
 
   // At the end it goes along: the newest message stays in view with all that it gets.
-  page.log.scrollTop = page.log.scrollHeight
-  await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
+  scrollToEnd()
   kvdQxApplyMessagePatchV796(1, 30, { body: 'Sok szó '.repeat(200) })
   expect(row(30).clientHeight).toBeGreaterThan(300)
-  expect(kvdQxLogBottomGap()).toBe(0)
+  await vi.waitFor(() => expect(kvdQxLogBottomGap()).toBe(0))
 })
 
 test('nothing changes for a message that is not there, or when another conversation opens meanwhile', async () => {

@@ -22,7 +22,7 @@ import { kvdQxDeletedMarkerClone, kvdQxDeleteTombstones } from '../../src/core/m
 import { isQxChatMediaMsg } from '../../src/core/model/message-kinds.ts'
 import { page } from '../../src/core/page.ts'
 import { messagesIn, type Message } from '../../src/core/records.ts'
-import { scrollToEnd } from '../../src/message-view/log/log-scroll.ts'
+import { scrollToEnd } from '../../src/message-view/log/log-place.ts'
 import { dropWaitingPicture, showWaitingPicture } from '../../src/message-view/media/confirmed-media.ts'
 import { waitingPictures } from '../../src/message-view/media/media-grouping.ts'
 import { addMsg } from '../../src/message-view/rows/message-row.ts'

@@ -6,6 +6,7 @@ import { kvdQxSyncQuickReactionBar } from '../../src/actions/reaction-sheet.ts'
 import { chat } from '../../src/core/chat.ts'
 import { page } from '../../src/core/page.ts'
 import type { Conversation, Message } from '../../src/core/records.ts'
+import { scrollToEnd } from '../../src/message-view/log/log-place.ts'
 import { logScroll } from '../../src/message-view/log/log-scroll.ts'
 import { qxChatGroupMediaMessages } from '../../src/message-view/media/media-grouping.ts'
 import { addMessages, addMsg } from '../../src/message-view/rows/message-row.ts'
@@ -27,7 +28,8 @@ function open(conversation: Conversation): void {
 }
 
 const own = (id: number, fields: Partial<Message> = {}) => message(id, { sender: 'Anna', ...fields })
-const mark = (name: string) => ({ name, at: now() })
+const readAt = now()
+const mark = (name: string) => ({ name, at: readAt })
 const picture = { body: '', file_url: '/kep.png', file_mime: 'image/png' }
 
 const shown = (selector: string) => [...page.log.querySelectorAll<HTMLElement>(selector)]
@@ -119,18 +121,18 @@ test('the site is asked about the newest messages and those that they quote', as
 
 test('faces that come later make rows higher, and the newest message stays in view', async () => {
   page.panel.classList.remove('home-mode')
-  page.log.style.cssText = 'height: 200px; overflow: auto'
+  page.log.style.cssText = 'height: 200px; overflow: auto; overflow-anchor: none'
   addMessages(
     Array.from({ length: 40 }, (_, at) => own(at + 1)),
     page.log,
   )
-  page.log.scrollTop = page.log.scrollHeight
+  scrollToEnd()
   const { scrollHeight } = page.log
   const seen = Object.fromEntries(Array.from({ length: 40 }, (_, at) => [at + 1, [mark('Bence')]]))
   site.answer('seen_status', { seen, ok: true })
   await refreshSeenStatusFast(true)
   await vi.waitFor(() => expect(page.log.scrollHeight).toBeGreaterThan(scrollHeight + 100))
-  expect(page.log.scrollHeight - page.log.clientHeight - page.log.scrollTop).toBeLessThan(1)
+  await vi.waitFor(() => expect(page.log.scrollHeight - page.log.clientHeight - page.log.scrollTop).toBeLessThan(1))
 })
 
 test('an answer for a conversation that is no longer open is dropped, and none comes under the hand', async () => {

@@ -5,7 +5,7 @@
 import { chat } from '../../core/chat.ts'
 import { stretch, type Stretch } from '../../core/clock.ts'
 import { page } from '../../core/page.ts'
-import { scrollLogTo } from '../../message-view/log/log-scroll.ts'
+import { scrollLogTo } from '../../message-view/log/log-place.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
 import { refreshComposer } from './composer-size.ts'
 import { composerInput } from './rich-input.ts'

@@ -8,8 +8,7 @@ import { guard, guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { build, html } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
-import { forceLogBottom, showLogEnd } from '../../message-view/log/log-scroll.ts'
-import { holdLog } from '../../message-view/log/steady-log.ts'
+import { forceLogBottom, showLogEnd } from '../../message-view/log/log-end.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { findRow, kvdQxLogHasRealChatRows, type MessageRow } from '../../message-view/rows/row-lookup.ts'
 import { uploadWords } from '../media/media-kinds.ts'
@@ -90,9 +89,7 @@ async function showStoredFile(item: OfflineQueueItem): Promise<void> {
   reading.delete(nonce)
   const stillWaits = rowOfNonce(nonce)?.dataset.offlinePending === '1'
   if (!file || !stillWaits) return
-  const release = holdLog()
   paint([{ ...item, local_url: URL.createObjectURL(file) }])
-  release()
 }
 
 export const rowOfNonce = (nonce: string): MessageRow | null => findRow((row) => row.dataset.clientNonce === nonce)

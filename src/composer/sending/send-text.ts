@@ -11,7 +11,7 @@ import { loadAndShowNewest } from '../../core/wire/load-occasions.ts'
 import { kvdQxNetMark, kvdQxScheduleConnectivityProbeV537 } from '../../core/wire/network.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { showLogEnd } from '../../message-view/log/log-scroll.ts'
+import { showLogEnd } from '../../message-view/log/log-end.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import {
   kvdQxComposerHardClear,

@@ -12,7 +12,7 @@ import { isRecord, num, trimmed } from '../../core/text.ts'
 import { loadNewMessages, reloadMessages } from '../../core/wire/load-occasions.ts'
 import { kvdQxRtPoke } from '../../core/wire/realtime-channel.ts'
 import { kvdQxHomeStateChangedV770 } from '../../core/wire/state-refresh.ts'
-import { kvdQxScheduleBottomAfterRow, showLogEnd } from '../../message-view/log/log-scroll.ts'
+import { kvdQxScheduleBottomAfterRow, showLogEnd } from '../../message-view/log/log-end.ts'
 import { addMsg } from '../../message-view/rows/message-row.ts'
 import { kvdQxMarkConversationReadLocal } from '../reading/read-marks.ts'
 

@@ -12,7 +12,7 @@ import { kvdQxThreadIsBlocked } from '../../core/model/conversations.ts'
 import { isBeingConfirmed, kvdQxCanWrite, kvdQxPrivateConnectionPending } from '../../core/model/friend-gate.ts'
 import { page } from '../../core/page.ts'
 import { build, html } from '../../core/text.ts'
-import { forceLogBottom } from '../../message-view/log/log-scroll.ts'
+import { forceLogBottom } from '../../message-view/log/log-end.ts'
 
 const unavailable = 'Ez a felhasználó nem elérhető.'
 const readonly = 'Csak olvasás'

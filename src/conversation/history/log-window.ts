@@ -9,15 +9,9 @@ import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { num } from '../../core/text.ts'
 import { reloadMessages } from '../../core/wire/load-occasions.ts'
-import {
-  endsEarlyWhile,
-  isAtEnd,
-  isChatView,
-  isGliding,
-  logScroll,
-  noteScroll,
-  showLogEnd,
-} from '../../message-view/log/log-scroll.ts'
+import { showLogEnd } from '../../message-view/log/log-end.ts'
+import { endsEarlyWhile, isAtEnd, isGliding, noteScroll } from '../../message-view/log/log-place.ts'
+import { isChatView, logScroll } from '../../message-view/log/log-scroll.ts'
 import { followLogScroll } from '../../message-view/log/member-scroll.ts'
 import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxOldestVisibleMessageId, type MessageRow } from '../../message-view/rows/row-lookup.ts'

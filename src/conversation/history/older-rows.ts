@@ -16,7 +16,8 @@ import { num } from '../../core/text.ts'
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { qxCanPoll } from '../../core/wire/poll-permission.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { isChatView, kvdQxIsNearBottom, kvdQxNativeScrollingV733 } from '../../message-view/log/log-scroll.ts'
+import { kvdQxIsNearBottom } from '../../message-view/log/log-place.ts'
+import { isChatView, kvdQxNativeScrollingV733 } from '../../message-view/log/log-scroll.ts'
 import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxIncrementalMediaDisplayV770, qxChatGroupMediaMessages } from '../../message-view/media/media-grouping.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
@@ -142,10 +143,7 @@ export async function kvdQxPrependHistoryRowsV837(
 
 /** Pictures that stood on both sides of the log's old beginning. */
 function joinAlbums(): void {
-  if (!kvdQxIncrementalMediaDisplayV770([]).length) return
-  const release = holdLog()
-  addMessages([])
-  release()
+  if (kvdQxIncrementalMediaDisplayV770([]).length) addMessages([])
 }
 
 /** Between two frames: rows are built before one, laid out before the next, which then only has to draw them. */

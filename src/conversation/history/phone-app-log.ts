@@ -10,13 +10,9 @@ import { page } from '../../core/page.ts'
 import type { Message } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { kvdQxAndroidTypingHotV826 } from '../../core/wire/poll-permission.ts'
-import {
-  forceLogBottom,
-  isChatView,
-  kvdQxLogBottomGap,
-  kvdQxNativeScrollingV733,
-  logScroll,
-} from '../../message-view/log/log-scroll.ts'
+import { forceLogBottom } from '../../message-view/log/log-end.ts'
+import { kvdQxLogBottomGap } from '../../message-view/log/log-place.ts'
+import { isChatView, kvdQxNativeScrollingV733, logScroll } from '../../message-view/log/log-scroll.ts'
 import {
   kvdQxFindMediaGroupContainingId,
   kvdQxOldestVisibleMessageId,

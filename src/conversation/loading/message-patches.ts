@@ -8,7 +8,6 @@ import { kvdQxApplyDeleteTombstonesToMessages } from '../../core/model/delete-to
 import type { ApiResult, Message } from '../../core/records.ts'
 import { isRecord, num, trimmed } from '../../core/text.ts'
 import { api } from '../../core/wire/transport.ts'
-import { holdLog } from '../../message-view/log/steady-log.ts'
 import { addMessages } from '../../message-view/rows/message-row.ts'
 import { updateQuotes } from '../../message-view/rows/quotes.ts'
 import { kvdQxRowByMid } from '../../message-view/rows/row-lookup.ts'
@@ -40,11 +39,9 @@ export function kvdQxApplyMessagePatchV796(conversation: number, id: number, pat
   chat.msgStore.set(String(id), message)
   for (const other of patchedAt.keys()) if (!chat.msgStore.has(String(other))) patchedAt.delete(other)
   patchedAt.set(id, Date.now())
-  const release = holdLog()
   // A picture that has got words, or was taken back, leaves its album.
   const rows = addMessages([message], null, { canonicalBatch: true })
   kvdQxCommitResidentRowsV737(rows)
-  release()
   for (const row of rows) kvdQxScheduleHydrate(row, true)
   return true
 }

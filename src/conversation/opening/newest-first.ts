@@ -4,7 +4,7 @@
  */
 import { page } from '../../core/page.ts'
 import { kvdQxAfterPaintOrTimeoutV685 } from '../../message-view/log/after-paint.ts'
-import { scrollToEnd } from '../../message-view/log/log-scroll.ts'
+import { scrollToEnd } from '../../message-view/log/log-place.ts'
 import { holdLog } from '../../message-view/log/steady-log.ts'
 import { kvdQxSyncDateSeparatorsV1 } from '../../message-view/times/date-separators.ts'
 

@@ -12,9 +12,8 @@ import { num } from '../../core/text.ts'
 import { qxNotifyServiceWorkerState } from '../../core/wire/client-state.ts'
 import { noteChange } from '../../core/wire/own-changes.ts'
 import { api } from '../../core/wire/transport.ts'
-import { kvdQxNativeScrollingV733 } from '../../message-view/log/log-scroll.ts'
+import { kvdQxNativeScrollingV733, memberHoldsLog } from '../../message-view/log/log-scroll.ts'
 import { kvdQxScrollUnreadAnchorV752 } from '../../message-view/log/opening-scroll.ts'
-import { memberHoldsLog } from '../../message-view/log/steady-log.ts'
 import {
   groupItemIds,
   kvdQxFindMediaGroupContainingId,

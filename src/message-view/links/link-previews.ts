@@ -11,7 +11,6 @@ import { fill, noMarkup, num, trimmed, type Markup } from '../../core/text.ts'
 import { harmlessAddress, webAddress } from '../../core/web-address.ts'
 import { kvdQxDeleteCriticalActive } from '../../core/wire/poll-permission.ts'
 import { api } from '../../core/wire/transport.ts'
-import { holdLog } from '../log/steady-log.ts'
 import { rowHtml } from '../rows/row-html.ts'
 import {
   directThumbnail,
@@ -189,9 +188,7 @@ function complete(card: HTMLElement, meta: LinkMeta): void {
   const site = trimmed(meta.site) || trimmed(meta.host)
   if (!picture && !site && !trimmed(meta.title)) return card.classList.remove('needs-meta')
 
-  const restore = holdLog()
   const preview = previewOf(card.dataset.previewUrl!, site, meta.title, meta.description, picture)
   card.className = classesOf(preview)
   fill(card, cardContent(preview))
-  restore()
 }

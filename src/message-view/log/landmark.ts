@@ -1,59 +1,59 @@
-/** What the member reads, told by one row: where it is on the screen, and how far it has moved since. */
+/** What the member reads, told by a row: where it is on the screen, and how far it has moved since. */
 import { page } from '../../core/page.ts'
-import { kvdQxRowByMid, messageRows, type MessageRow } from '../rows/row-lookup.ts'
+import { findRow, kvdQxDateAdjacentMessageV1, kvdQxRowByMid, type MessageRow } from '../rows/row-lookup.ts'
 
 export interface Landmark {
+  row: MessageRow
+  /** Of the log: with another one all its lines have broken anew. */
+  width: number
   /**
-   * Undefined when the row has gone. Keyboard, composer and window take room from the log: what stood at its lower edge was
-   * being read, and stays there. A `pinned` row stays on the screen where it is.
+   * Keyboard, composer and window take room from the log: what stood at its lower edge was being read, and stays there. What
+   * is pinned stays on the screen where it is. Undefined when nothing is left that could tell.
    */
-  movedBy(pinned: boolean): number | undefined
-  /** The log has another width: all lines have broken anew. */
-  hasTurned(): boolean
-  /** The same row, where it is now. */
-  again(): Landmark | undefined
+  movedBy(isPinned: boolean): number | undefined
 }
 
-/** Of a row, or of the first one in view. */
-export function landmark(given = firstInView()): Landmark | undefined {
-  if (!given) return undefined
-  const { mid } = given.dataset
-  const before = given.getBoundingClientRect()
+export function landmark(row: MessageRow): Landmark {
   const log = page.log.getBoundingClientRect()
+  const below = kvdQxDateAdjacentMessageV1(row, 1)
+  const moved = follow(row, log)
+  // The row may be taken back.
+  const movedBelow = below ? follow(below, log) : () => undefined
+  return { row, width: log.width, movedBy: (isPinned) => moved(isPinned) ?? movedBelow(isPinned) }
+}
+
+function follow(row: MessageRow, log: DOMRect): Landmark['movedBy'] {
+  const before = row.getBoundingClientRect()
   const above = (log.top - before.top) / before.height
   // Names come and go above the words, and much below them. Of a row that the log's upper edge cuts the end is read.
   const isCut = above > 0 && before.bottom < log.bottom
-  const edgeOf = (row: MessageRow): number =>
+  const edgeOf = (now: MessageRow): number =>
     isCut
-      ? row.getBoundingClientRect().bottom
-      : (row.querySelector('.kvdPelorixBubblePack') ?? row).getBoundingClientRect().top
-  const edge = edgeOf(given)
+      ? now.getBoundingClientRect().bottom
+      : (now.querySelector('.kvdPelorixBubblePack') ?? now).getBoundingClientRect().top
+  const edge = edgeOf(row)
 
-  // It may have been drawn into a new element.
-  const rowNow = (): MessageRow | null => (given.isConnected ? given : kvdQxRowByMid(mid))
-  const hasTurned = (): boolean => page.log.getBoundingClientRect().width !== log.width
-  return {
-    movedBy(pinned) {
-      const row = rowNow()
-      if (!row) return undefined
-      const { top, bottom } = page.log.getBoundingClientRect()
-      if (!hasTurned()) return edgeOf(row) - edge - (pinned ? 0 : bottom - log.bottom)
-      const now = row.getBoundingClientRect()
-      return now.top + above * now.height - top
-    },
-    hasTurned,
-    again: () => landmark(rowNow() ?? undefined),
+  return (isPinned) => {
+    const now = rowNow(row)
+    if (!now) return undefined
+    const { top, bottom, width } = page.log.getBoundingClientRect()
+    if (width === log.width) return edgeOf(now) - edge - (isPinned ? 0 : bottom - log.bottom)
+    const box = now.getBoundingClientRect()
+    return box.top + above * box.height - top
   }
 }
 
-function firstInView(): MessageRow | undefined {
-  const rows = messageRows()
+/** It may have been drawn into a new element. */
+export const rowNow = (row: MessageRow): MessageRow | undefined =>
+  row.isConnected ? row : (kvdQxRowByMid(row.dataset.mid) ?? undefined)
+
+/** Looked for from a row that was in view before: a scroll leads to one of those beside it. */
+export function firstInView(near: MessageRow | undefined): MessageRow | undefined {
   const { top } = page.log.getBoundingClientRect()
-  let [first, last] = [0, rows.length - 1]
-  while (first < last) {
-    const middle = (first + last) >> 1
-    if (rows[middle]!.getBoundingClientRect().bottom > top) last = middle
-    else first = middle + 1
-  }
-  return rows[first]
+  const isInView = (row: MessageRow | null): boolean => row !== null && row.getBoundingClientRect().bottom > top
+  const beside = kvdQxDateAdjacentMessageV1
+  let row = near?.isConnected ? near : findRow(() => true)
+  while (row && isInView(beside(row, -1))) row = beside(row, -1)
+  while (row && !isInView(row)) row = beside(row, 1)
+  return row ?? undefined
 }

@@ -11,20 +11,10 @@ import { subjectFollowers } from '../../core/followers.ts'
 import { guardAsync } from '../../core/guard.ts'
 import { page } from '../../core/page.ts'
 import { refreshSeenStatusFast, seesOldStatuses } from '../status/newest-statuses.ts'
-import {
-  afterScroll,
-  forceLogBottom,
-  forgetScroll,
-  hearOfScroll,
-  isAtLastRow,
-  isChatView,
-  isLogTurning,
-  kvdQxNativeScrollingV733,
-  logScroll,
-  place,
-  showLogEnd,
-} from './log-scroll.ts'
-import { keepPlace, keepPlaceWhenResized } from './steady-log.ts'
+import { forceLogBottom, showLogEnd } from './log-end.ts'
+import { forgetPlace, isAtLastRow, isLogTurning, noteScroll, place } from './log-place.ts'
+import { afterScroll, isChatView, kvdQxNativeScrollingV733, logScroll } from './log-scroll.ts'
+import { hearOfScroll, keepPlace, keepPlaceWhenResized } from './steady-log.ts'
 
 const awayPx = 120
 const olderHistoryPx = 2600
@@ -82,7 +72,8 @@ export function installLogScroll(): void {
 /** Forgets the scroll of the conversation that was open before. */
 export function kvdQxResetNativeScrollForConversationOpenV739(): void {
   letGo()
-  forgetScroll()
+  forgetPlace()
+  logScroll.isHeld = false
   isPressed = false
   clearTimeout(flushTimer)
   flushTimer = 0
@@ -146,10 +137,12 @@ function wheel({ deltaY }: WheelEvent): void {
 function begin(): void {
   if (!isChatView()) return
   pressedAt = Date.now()
-  logScroll.isDrawn = isPressed && isOnBar
+  logScroll.isDrawn = holdsBar()
   if (logScroll.isByMember) return
   logScroll.isByMember = true
   movedAt = 0
+  // It no longer goes where the client has sent it.
+  if (place.glides) noteScroll()
   scroll.tell((follower) => follower.begins?.())
 }
 
@@ -175,9 +168,12 @@ function release({ type }: Event): void {
   if (type === 'pointerup' && logScroll.isByMember && !movedAt) end()
 }
 
+/** Who holds the scroll bar may be reading: should rows join, the browser would keep the bar's place and not theirs. */
+const holdsBar = (): boolean => isPressed && isOnBar
+
+/** Firefox tells of an end after each step of a bar. */
 function scrollEnded(): void {
-  isPressed = false
-  if (movedAt) end()
+  if (movedAt && !holdsBar()) end()
 }
 
 function checkEndSoon(delay = endCheckMs): void {
@@ -187,9 +183,8 @@ function checkEndSoon(delay = endCheckMs): void {
 function checkEnd(): void {
   endTimer = 0
   const age = sinceMs(Math.max(movedAt, pressedAt))
-  // Who holds the scroll bar may be reading: the browser would keep the bar's place, not that of the rows.
-  if (logScroll.isDrawn && isPressed) return checkEndSoon()
-  if (age < quietMs) checkEndSoon(Math.max(60, endCheckMs - age))
+  if (holdsBar()) checkEndSoon()
+  else if (age < quietMs) checkEndSoon(Math.max(60, endCheckMs - age))
   else end()
 }
 

@@ -7,16 +7,9 @@ import { followers } from '../../core/followers.ts'
 import { kvdQxComposerLayoutSyncV780 } from '../../core/layers/phone-layout.ts'
 import { page } from '../../core/page.ts'
 import { kvdQxFindMediaGroupContainingId, kvdQxRowByMid, type MessageRow } from '../rows/row-lookup.ts'
-import {
-  forceLogBottom,
-  forgetLogBottom,
-  isChatView,
-  logScroll,
-  scrollLogTo,
-  scrollToEnd,
-  type ScrollMode,
-} from './log-scroll.ts'
-import { memberHoldsLog } from './steady-log.ts'
+import { forceLogBottom, forgetLogBottom } from './log-end.ts'
+import { scrollLogTo, scrollToEnd } from './log-place.ts'
+import { isChatView, logScroll, memberHoldsLog, type ScrollMode } from './log-scroll.ts'
 
 const placing = followers()
 /** Runs before the log is placed: what shares the screen with it takes its size first. */

@@ -7,22 +7,21 @@ import { kvdPelorixIsIOS } from '../../core/device/device-platform.ts'
 import { page } from '../../core/page.ts'
 import {
   endPx,
-  isChatView,
+  isGliding,
   isLogTurning,
+  isThere,
   isWhereNoted,
-  kvdQxNativeScrollingV733,
-  logScroll,
   moveLogBy,
+  noteGlide,
   noteScroll,
   place,
+  scrollLogTo,
   scrollToEnd,
-} from './log-scroll.ts'
+} from './log-place.ts'
+import { isChatView, logScroll, memberHoldsLog } from './log-scroll.ts'
 
 /** Whoever is that near to the end sees it also when the keyboard opens. */
 const resizePx = 100
-
-/** The member scrolls, presses a row, or has scrolled up and reads there: nothing takes them elsewhere. */
-export const memberHoldsLog = (): boolean => kvdQxNativeScrollingV733() || logScroll.isHeld
 
 /** For whoever can't wait until the next frame, since they go on measuring: call the answer when the rows have changed. */
 export function holdLog(): () => void {
@@ -39,16 +38,37 @@ function returnToPlace(nearPx = endPx): void {
   if (!glides && gap <= nearPx && !memberHoldsLog()) return scrollToEnd()
   const moved = read?.movedBy(logScroll.isUnderMenu || logScroll.isUnderFinger)
   if (moved === undefined) noteScroll()
-  else if (Math.abs(moved) > 0.5) moveLogBy(moved)
+  else if (Math.abs(moved) > 0.5 || isLogTurning()) moveLogBy(moved)
   if (glides) scrollToEnd(true)
 }
 
 /** The same at any time. */
 export function keepPlace(nearPx = endPx): void {
-  // On iPhones a fling would end with it.
-  if (logScroll.isByMember && kvdPelorixIsIOS()) return
+  if (wouldStopFling()) return
   // Else the browser still has to tell of a scroll.
   if (isWhereNoted() || isLogTurning()) returnToPlace(nearPx)
+}
+
+const wouldStopFling = (): boolean => logScroll.isByMember && kvdPelorixIsIOS()
+
+/**
+ * For every scroll: the member stands where it has led to. Answers whether the client made it. The browser tells of it with
+ * the next frame: rows that have joined until then have not led away from the end.
+ */
+export function hearOfScroll(): boolean {
+  const isOwn = place.glides || isThere()
+  if (isGliding()) noteGlide(place.top)
+  else if (place.glides || place.conversation !== chat.current) noteScroll()
+  else if (!isOwn) followMember()
+  return isOwn
+}
+
+/** What is read has moved as far as the member has scrolled, and no further: rows above may have grown in the same moment. */
+function followMember(): void {
+  const { scrollTop } = page.log
+  const scrolled = isWhereNoted() ? 0 : scrollTop - place.top
+  const moved = wouldStopFling() ? undefined : place.read?.movedBy(false)
+  scrollLogTo(moved === undefined ? scrollTop : scrollTop + moved + scrolled)
 }
 
 export function keepPlaceWhenResized(): void {

@@ -34,6 +34,14 @@ export function messageRows(): MessageRow[] {
   return rows
 }
 
+/** The next row after (direction above 0) or before this one, whatever stands between. */
+export function kvdQxDateAdjacentMessageV1(row: Element, direction: number): MessageRow | null {
+  const step = (element: Element) => (direction > 0 ? element.nextElementSibling : element.previousElementSibling)
+  let other = step(row)
+  while (other && !isMessageRow(other)) other = step(other)
+  return other
+}
+
 /** Those of which the member sees something. */
 export function rowsOnScreen(): MessageRow[] {
   const { top, bottom } = page.log.getBoundingClientRect()

@@ -5,8 +5,7 @@
  */
 import { followers } from '../../core/followers.ts'
 import { same } from '../../core/names.ts'
-import { followsNews } from '../log/log-scroll.ts'
-import { holdLog } from '../log/steady-log.ts'
+import { followsNews } from '../log/log-end.ts'
 import { markLastReads } from '../status/last-reads.ts'
 import type { MessageRow } from './row-lookup.ts'
 
@@ -52,13 +51,11 @@ export function statusHasChanged(row: MessageRow): void {
 }
 
 function markChanged(): void {
-  const restore = holdLog()
   for (const row of changed) {
     markRepeatedStatus(row)
     if (row.previousElementSibling) markRepeatedStatus(row.previousElementSibling)
   }
   changed.clear()
-  restore()
 }
 
 /** Marks an own row when the next one tells as much of its delivery. `mayHide`: the row may lose its line now. */

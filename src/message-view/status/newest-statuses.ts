@@ -13,7 +13,6 @@ import { isRecord, num } from '../../core/text.ts'
 import { kvdQxAndroidTypingHotV826 } from '../../core/wire/poll-permission.ts'
 import { api } from '../../core/wire/transport.ts'
 import { kvdQxNativeScrollingV733, kvdQxQueueSeenAfterScrollV737 } from '../log/log-scroll.ts'
-import { holdLog } from '../log/steady-log.ts'
 import {
   groupItemIds,
   kvdQxRecentMessageRowsV737,
@@ -119,12 +118,9 @@ function idsOf(row: MessageRow, showsSeen: boolean): number[] {
     : [kvdQxRowStatusMessageIdV752(row, 'seen'), reaction]
 }
 
-/** Faces and pills make rows higher: what the member reads stays where it is. */
 function show({ seen, reactions }: Partial<Statuses>, conversation: number): void {
-  const restore = holdLog()
   if (isRecord(seen)) updateSeen(seen)
   if (isRecord(reactions)) updateReactions(reactions, conversation)
-  restore()
   unanswered.delete(conversation)
   shown.tell()
 }

@@ -147,19 +147,8 @@ function set(element: Element, attribute: string, value: string): void {
   if (element.getAttribute(attribute) !== value) element.setAttribute(attribute, value)
 }
 
-/**
- * Puts older rows at the top, where messages that were refused may stand already. Whoever does it moves the scroll offset
- * by the growth itself.
- */
+/** Puts older rows at the top, where messages that were refused may stand already. Whoever does it holds the log. */
 export function kvdQxPrependDateRowsV1(rows: readonly MessageRow[]): void {
   kvdQxCommitResidentRowsV737(rows)
   kvdQxSyncDateSeparatorsV1(page.log, false)
-}
-
-/** The next row after (direction above 0) or before this one, whatever stands between. */
-export function kvdQxDateAdjacentMessageV1(row: Element, direction: number): MessageRow | null {
-  const step = (element: Element) => (direction > 0 ? element.nextElementSibling : element.previousElementSibling)
-  let other = step(row)
-  while (other && !isMessageRow(other)) other = step(other)
-  return other
 }
