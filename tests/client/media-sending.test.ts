@@ -546,8 +546,9 @@ describe('photos', () => {
     await vi.waitFor(() => expect(queued()).toEqual([]))
 
     let end = () => {}
+    const isEnd = new Promise<void>((done) => (end = done))
     const storesWords = async (request: SentRequest) => {
-      if (request.body.file) await new Promise<void>((done) => (end = done))
+      if (request.body.file) await isEnd
       return storesAll(request)
     }
     isBack = loseNetwork()
@@ -560,10 +561,11 @@ describe('photos', () => {
     await vi.waitFor(() => expect(arrived()).toEqual(['2.png', 'négy', 'öt']))
 
     isBack = loseNetwork()
+    await kvdQxSendPickedMediaNow([film()])
     await write('hat')
     site.answer('send', storesWords)
     isBack()
-    await vi.waitFor(() => expect(arrived()).toEqual(['hat']), 9000)
+    await vi.waitFor(() => expect(arrived()).toEqual(['film.mp4', 'hat']), 9000)
     end()
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
   })

@@ -32,7 +32,7 @@ const queueAndNetwork: NetworkFollower = {
   reached(wasOffline) {
     if (!kvdQxOfflineQueueCount()) return
     releaseQueueWaits(wasOffline)
-    if (!nextDue(ownQueue())) limitWaitForFiles()
+    if (nextDue(ownQueue())?.kind !== 'text') limitWaitForFiles()
     kvdQxScheduleOfflineFlush(wasOffline ? 40 : 260)
   },
   phoneOnline: (newNetwork) => flushIfWaiting(newNetwork ? 0 : 40),

@@ -29,8 +29,8 @@ export const filesBefore = ({ after_files: files = [] }: Pick<OfflineQueueItem, 
   files.filter((nonce) => !isOver(nonce))
 
 /**
- * The site answers, and nothing is left that may go: the next file has its time from now on, and if the line breaks again
- * it has had it all the same.
+ * The site answers, and no words are left that may go: the next file has its time from now on, and if the line breaks
+ * again it has had it all the same.
  */
 export function limitWaitForFiles(): void {
   const next = ownQueue().flatMap(filesBefore)[0]
