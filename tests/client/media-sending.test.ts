@@ -511,21 +511,28 @@ describe('photos', () => {
     expect(site.asked('send').map(({ body }) => body.body)).toEqual([...texts, undefined])
   })
 
-  test('keep their places among words that waited with them, but on line no word waits for one, nor others for long', async () => {
-    const arrived = () => site.asked('send').map(({ body }) => (body.file as File | undefined)?.name ?? body.body)
+  const arrived = () => site.asked('send').map(({ body }) => (body.file as File | undefined)?.name ?? body.body)
+
+  const pick = async (photo: File) => {
+    const shown = rows().length
+    await kvdQxSendPickedMediaNow([photo])
+    await vi.waitFor(() => expect(rows()).toHaveLength(shown + 1))
+  }
+
+  /** Answers how the network comes back. */
+  function loseNetwork(): () => void {
     const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
-    const isBack = () => {
+    site.answer('send', new Error('no network'))
+    return () => {
       site.requests = []
       network.mockReturnValue(true)
       wakePhotoOutbox()
       kvdQxNetMark(true)
     }
-    const pick = async (photo: File) => {
-      const shown = rows().length
-      await kvdQxSendPickedMediaNow([photo])
-      await vi.waitFor(() => expect(rows()).toHaveLength(shown + 1))
-    }
-    site.answer('send', new Error('no network'))
+  }
+
+  test('keep their places among words that waited with them, but on line no word waits for one, nor others for long', async () => {
+    let isBack = loseNetwork()
     await write('egy')
     await pick(photos[0]!)
     await write('kettő')
@@ -539,24 +546,50 @@ describe('photos', () => {
     await vi.waitFor(() => expect(queued()).toEqual([]))
 
     let end = () => {}
-    site.answer('send', async (request) => {
-      if (request.body.file) await new Promise<void>((done) => (end = done))
+    const isEnd = new Promise<void>((done) => (end = done))
+    const storesWords = async (request: SentRequest) => {
+      if (request.body.file) await isEnd
       return storesAll(request)
-    })
-    network.mockReturnValue(false)
+    }
+    isBack = loseNetwork()
     await pick(photos[1]!)
     await write('négy')
+    site.answer('send', storesWords)
     isBack()
     await vi.waitFor(() => expect(arrived()).toEqual(['2.png']))
     await write('öt')
     await vi.waitFor(() => expect(arrived()).toEqual(['2.png', 'négy', 'öt']))
 
-    network.mockReturnValue(false)
+    isBack = loseNetwork()
+    await kvdQxSendPickedMediaNow([film()])
     await write('hat')
+    site.answer('send', storesWords)
     isBack()
-    await vi.waitFor(() => expect(arrived()).toEqual(['hat']), 9000)
+    await vi.waitFor(() => expect(arrived()).toEqual(['film.mp4', 'hat']), 9000)
     end()
     await vi.waitFor(async () => expect(await storedPhotos()).toEqual([]))
+  })
+
+  test('keep their captions also behind one that is refused, and behind a film that takes long', async () => {
+    const isBack = loseNetwork()
+    await pick(photos[0]!)
+    await write('egy')
+    await kvdQxSendPickedMediaNow([file('film.mp4', 'application/octet-stream', 6_000_000)])
+    await write('kettő')
+    await pick(photos[1]!)
+    await write('három')
+    let end = () => {}
+    site.answer('send', async (request) => {
+      const { name } = (request.body.file ?? {}) as File
+      if (name === '1.png') return { ok: false, err: 'forbidden' }
+      if (name === 'film.mp4') await new Promise<void>((done) => (end = done))
+      return storesAll(request)
+    })
+    isBack()
+    const others = () => arrived().filter((name) => name !== 'film.mp4')
+    await vi.waitFor(() => expect(others()).toEqual(['1.png', 'egy', 'kettő', '2.png', 'három']), 3500)
+    end()
+    await vi.waitFor(() => expect(queued()).toEqual([]))
   })
 
   test('do not wait for ever for a text that cannot go, nor for one of another conversation', async () => {

@@ -542,7 +542,7 @@ describe('a queued file', () => {
   })
 
   test('is cleaned up only when nothing needs it any more', async () => {
-    vi.spyOn(Date, 'now').mockReturnValueOnce(1).mockReturnValueOnce(1)
+    vi.spyOn(Date, 'now').mockReturnValue(1)
     await kvdQxOfflineMediaPut('media_old', file())
     vi.restoreAllMocks()
     await kvdQxOfflineMediaPut('media_new', file())

@@ -29,7 +29,7 @@ import { kvdQxHistoryOwnerAllowedV1 } from '../../store/local-owner.ts'
 import { kvdQxMarkNonGiftSendV1 } from '../box/composer-guards.ts'
 import { clearReply } from '../box/reply-bar.ts'
 import { updateMobileSendIcon } from '../box/send-button.ts'
-import { rememberConfirmed } from '../sending/confirmed-nonces.ts'
+import { rememberConfirmed, rememberRefused } from '../sending/confirmed-nonces.ts'
 import { followSends, takeOverSend } from '../sending/confirmed-sends.ts'
 import { mustWait } from '../sending/queue-order.ts'
 import { noteUnder, paintWithQueue } from '../sending/queued-rows.ts'
@@ -147,6 +147,7 @@ const hooks: PhotoOutboxHooks = {
   temporary: (answer) => !answer || answer.ok || (verdictOf(answer) !== 'refused' && answer.err !== accountChanged),
   error: (answer) => reasons.get(answer?.err ?? '') ?? reasonOf(answer ?? {}, 'a szerver nem fogadta el a képet'),
   refused(job, answer = { ok: false }) {
+    rememberRefused(job.id)
     // Who is no longer in the conversation would never see its row again.
     if (answer.err === 'forbidden') dropPhoto(job.id)
     if (rowsOnScreen().some(({ dataset }) => dataset.clientNonce === job.id)) return

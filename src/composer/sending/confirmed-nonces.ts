@@ -35,7 +35,9 @@ export function isConfirmed(nonce: string): boolean {
   return at > 0 && Date.now() - at <= longestAgeMs
 }
 
-export const isRefused = (nonce: string): boolean => (kvdQxOfflineAckLoad().get(nonce) ?? 0) < 0
+const isRefused = (nonce: string): boolean => (kvdQxOfflineAckLoad().get(nonce) ?? 0) < 0
+
+export const isOver = (nonce: string): boolean => isConfirmed(nonce) || isRefused(nonce)
 
 /** False when another tab has learned of it first, and has told the member. */
 export function rememberRefused(nonce: string): boolean {

@@ -7,7 +7,7 @@ import { dropPhoto, settlePhotos } from '../media/photo-outbox.ts'
 import { KVD_QXCHAT_OFFLINE_ACK_KEY } from './confirmed-nonces.ts'
 import { onFilesLost } from './media-files.ts'
 import { kvdQxScheduleOfflineFlush } from './queue-flush.ts'
-import { releaseQueueWaits } from './queue-order.ts'
+import { nextDue, releaseQueueWaits } from './queue-order.ts'
 import {
   kvdQxDiscardLegacyOfflineQueuesV532,
   kvdQxScheduleOfflineMediaGc,
@@ -19,6 +19,7 @@ import {
   KVD_QXCHAT_OFFLINE_QUEUE_KEY,
   kvdQxOfflineQueueCount,
   kvdQxOfflineRemoveByNonce,
+  ownQueue,
   putBackLostItems,
 } from './send-queue.ts'
 import { limitWaitForFiles } from './words-behind-files.ts'
@@ -31,7 +32,7 @@ const queueAndNetwork: NetworkFollower = {
   reached(wasOffline) {
     if (!kvdQxOfflineQueueCount()) return
     releaseQueueWaits(wasOffline)
-    limitWaitForFiles()
+    if (nextDue(ownQueue())?.kind !== 'text') limitWaitForFiles()
     kvdQxScheduleOfflineFlush(wasOffline ? 40 : 260)
   },
   phoneOnline: (newNetwork) => flushIfWaiting(newNetwork ? 0 : 40),

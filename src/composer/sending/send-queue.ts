@@ -15,7 +15,7 @@ import { same } from '../../core/names.ts'
 import { isRecord, num, parseJson, trimmed } from '../../core/text.ts'
 import { waitingPictures } from '../../message-view/media/media-grouping.ts'
 import { isClientNonce, kvdQxOfflineMakeTempId } from './client-nonce.ts'
-import { isConfirmed, isRefused, rememberConfirmed } from './confirmed-nonces.ts'
+import { isOver, rememberConfirmed } from './confirmed-nonces.ts'
 import { isOnlyHere, kvdQxOfflineMediaDelete } from './media-files.ts'
 
 export interface OfflineQueueItem {
@@ -71,8 +71,6 @@ export function kvdQxOfflineQueueLoad(): OfflineQueueItem[] {
   if (kept.length < all.length) kvdQxOfflineQueueSave(kept)
   return kept
 }
-
-const isOver = (nonce: string): boolean => isConfirmed(nonce) || isRefused(nonce)
 
 function isSendable(item: unknown): item is OfflineQueueItem {
   if (!isRecord(item)) return false

@@ -5,11 +5,13 @@
  */
 import { kvdQxIsDefinitelyOfflineV537 } from '../../core/wire/network.ts'
 import { waitingPictures } from '../../message-view/media/media-grouping.ts'
-import { isConfirmed } from './confirmed-nonces.ts'
+import { isOver } from './confirmed-nonces.ts'
 import { kvdQxOfflineQueueLoad, kvdQxOfflineQueueSave, ownQueue, type OfflineQueueItem } from './send-queue.ts'
 
 /** For one file. On a line where photos take longer, words go first. */
 const longestWaitMs = 4000
+/** Films of phones are larger. No word waits for one, or all photos after it would lose their captions. */
+const largestAhead = 5_000_000
 
 /** What goes before words that are written now. On line that is nothing, and those before them there wait no longer. */
 export function filesAhead(conversation: number): string[] {
@@ -18,33 +20,24 @@ export function filesAhead(conversation: number): string[] {
     letWordsGo(isThere)
     return []
   }
-  const files = ownQueue().filter(({ kind }) => kind === 'media')
+  const files = ownQueue().filter(({ kind, file_size }) => kind === 'media' && file_size! < largestAhead)
   return [...files, ...waitingPictures.values()].filter(isThere).map(({ client_nonce }) => client_nonce!)
 }
 
-/** Those that have not got through yet. */
+/** Those that are still on their way. */
 export const filesBefore = ({ after_files: files = [] }: Pick<OfflineQueueItem, 'after_files'>): string[] =>
-  files.filter((nonce) => !isConfirmed(nonce))
+  files.filter((nonce) => !isOver(nonce))
+
+/**
+ * The site answers, and no words are left that may go: the next file has its time from now on, and if the line breaks
+ * again it has had it all the same.
+ */
+export function limitWaitForFiles(): void {
+  const next = ownQueue().flatMap(filesBefore)[0]
+  if (next) setTimeout(() => letWordsGo((item) => filesBefore(item).includes(next)), longestWaitMs)
+}
 
 function letWordsGo(which: (item: OfflineQueueItem) => boolean): void {
   const queue = kvdQxOfflineQueueLoad()
   kvdQxOfflineQueueSave(queue.map((item) => (which(item) ? { ...item, after_files: undefined } : item)))
-}
-
-/** The file whose time runs. */
-let awaited = ''
-let timer = 0
-
-/** The site has answered: a file has its time from now on, and if the line breaks again it has had it all the same. */
-export function limitWaitForFiles(): void {
-  const next = ownQueue().flatMap(filesBefore)[0] ?? ''
-  if (next === awaited) return
-  awaited = next
-  clearTimeout(timer)
-  if (next) timer = window.setTimeout(endWait, longestWaitMs)
-}
-
-function endWait(): void {
-  awaited = ''
-  letWordsGo(() => true)
 }
