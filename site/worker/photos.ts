@@ -3,7 +3,6 @@
  * are asked for. Browsers have six lines to a site, or one that all requests share: on a slow one, forty photos at once
  * would keep every word waiting until they are there. Other pictures are small, or few.
  */
-import { inTime } from '../../src/core/clock.ts'
 import { worker, type RequestEvent } from './scope.ts'
 
 const atOnce = 4
@@ -43,12 +42,22 @@ export async function answerPhoto({ request, clientId }: RequestEvent): Promise<
   }
 }
 
-/** The turn ends when all of it is here, or the page wants no more of it. */
+/** The turn ends when all of it is here, the page wants no more of it, or the line has gone. */
 async function load(request: Request): Promise<Response> {
   const abort = new AbortController()
-  const { signal } = abort
-  const answer = await inTime(longestSilenceMs, abort, () => fetch(request, { signal }))
-  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>()
+  let limit = 0
+  const hear = () => {
+    clearTimeout(limit)
+    limit = self.setTimeout(() => abort.abort(), longestSilenceMs)
+  }
+  hear()
+  const answer = await fetch(request, { signal: abort.signal })
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>({
+    transform(piece, page) {
+      hear()
+      page.enqueue(piece)
+    },
+  })
   void answer.body!.pipeTo(writable).then(endTurn, endTurn)
   return new Response(readable, answer)
 }
