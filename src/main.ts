@@ -55,6 +55,7 @@ import { installLogScroll } from './message-view/log/member-scroll.ts'
 import { installBrokenPhotos } from './message-view/media/broken-photos.ts'
 import { installDownloads } from './message-view/media/downloads.ts'
 import { installVideoThumbs } from './message-view/media/file-cards.ts'
+import { installPhotosInSight } from './message-view/media/photos-in-sight.ts'
 import { installRowGestures } from './message-view/rows/row-gestures.ts'
 import { installDeliveryReceipts } from './message-view/status/delivery-receipts.ts'
 import { kvdQxInstallDateSeparatorsV1 } from './message-view/times/date-separators.ts'
@@ -86,6 +87,7 @@ function start(): void {
     installRowGestures,
     installVideoThumbs,
     installBrokenPhotos,
+    installPhotosInSight,
     installLinkPreviews,
     installDownloads,
     kvdQxInstallDateSeparatorsV1,

@@ -4,6 +4,7 @@ import { keepAvatars } from './avatars.ts'
 import { leaveNotificationsToApp, rememberWindow } from './memory.ts'
 import { clearNotifications, closeAllBut, setBadge } from './notifications.ts'
 import { forgetMember } from './page-shell.ts'
+import { bringFirst } from './photos.ts'
 import type { PageMessageEvent } from './scope.ts'
 
 type Fields = Record<string, unknown>
@@ -17,6 +18,7 @@ const duties: Record<string, (fields: Fields, windowId: string) => Promise<void>
   KVD_QXCHAT_UNREAD: ({ conversation_ids, newest }) =>
     closeAllBut(Array.isArray(conversation_ids) ? conversation_ids : [], num(newest)),
   KVD_QXCHAT_CACHE_AVATARS_V721: ({ urls }) => keepAvatars(urls),
+  KVD_QXCHAT_PHOTOS_IN_SIGHT: async ({ urls }) => bringFirst(urls),
   KVD_QXCHAT_CLEAR_AUTH_SHELL: forgetMember,
   KVD_QXCHAT_NATIVE_FCM_ONLY: ({ enabled }) => leaveNotificationsToApp(num(enabled) === 1),
 }

@@ -1,9 +1,8 @@
 /**
- * The photos of conversations come a few at a time, in the order in which they are asked for. Browsers have six lines to
- * a site, or one that all requests share: on a slow one, forty photos at once would keep every word waiting until they
- * are there. Other pictures are small, or few.
+ * The photos of conversations come a few at a time: first those that the member looks at, then in the order in which they
+ * are asked for. Browsers have six lines to a site, or one that all requests share: on a slow one, forty photos at once
+ * would keep every word waiting until they are there. Other pictures are small, or few.
  */
-import { inTime } from '../../src/core/clock.ts'
 import { worker, type RequestEvent } from './scope.ts'
 
 const atOnce = 4
@@ -13,8 +12,14 @@ const longestWaitMs = 200_000
 const longestSilenceMs = 60_000
 
 let underWay = 0
-/** Oldest first. */
-const waiting = new Set<() => void>()
+/** How each begins, and its address. Oldest first. */
+const waiting = new Map<() => void, string>()
+let inSight: unknown[] = []
+
+/** Pages tell where the member has come to rest. */
+export function bringFirst(addresses: unknown): void {
+  if (Array.isArray(addresses)) inSight = addresses
+}
 
 export const isPhoto = ({ pathname }: URL, { destination }: Request): boolean =>
   destination === 'image' && pathname.includes('/pelorix_db/uploads/')
@@ -26,7 +31,7 @@ export async function answerPhoto({ request, clientId }: RequestEvent): Promise<
     if (kept?.ok) return kept
   }
   // Who has waited too long is sent here once more.
-  if (!(await turn())) return Response.redirect(request.url)
+  if (!(await turn(request.url))) return Response.redirect(request.url)
   try {
     // Browsers go on asking for a page that is closed.
     if (!(await worker.clients.get(clientId))) throw new Error('Nobody waits for the photo any more')
@@ -37,30 +42,40 @@ export async function answerPhoto({ request, clientId }: RequestEvent): Promise<
   }
 }
 
-/** The turn ends when all of it is here, or the page wants no more of it. */
+/** The turn ends when all of it is here, the page wants no more of it, or the line has gone. */
 async function load(request: Request): Promise<Response> {
   const abort = new AbortController()
-  const { signal } = abort
-  const answer = await inTime(longestSilenceMs, abort, () => fetch(request, { signal }))
-  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>()
+  let limit = 0
+  const hear = () => {
+    clearTimeout(limit)
+    limit = self.setTimeout(() => abort.abort(), longestSilenceMs)
+  }
+  hear()
+  const answer = await fetch(request, { signal: abort.signal })
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>({
+    transform(piece, page) {
+      hear()
+      page.enqueue(piece)
+    },
+  })
   void answer.body!.pipeTo(writable).then(endTurn, endTurn)
   return new Response(readable, answer)
 }
 
-const turn = (): Promise<boolean> =>
+const turn = (address: string): Promise<boolean> =>
   new Promise((resolve) => {
     const begin = () => resolve(true)
     if (underWay < atOnce) {
       underWay++
       return begin()
     }
-    waiting.add(begin)
+    waiting.set(begin, address)
     setTimeout(() => waiting.delete(begin) && resolve(false), longestWaitMs)
   })
 
-/** Whoever waits longest takes it over. */
 function endTurn(): void {
-  const [next] = waiting
+  const all = [...waiting]
+  const [next] = all.find(([, address]) => inSight.includes(address)) ?? all[0] ?? []
   if (!next) return void underWay--
   waiting.delete(next)
   next()

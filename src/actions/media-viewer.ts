@@ -10,6 +10,7 @@ import { build, cssUrl, fill, html, num, type Markup } from '../core/text.ts'
 import { harmlessAddress, webAddress } from '../core/web-address.ts'
 import { forceLogBottom } from '../message-view/log/log-end.ts'
 import { filmTooLarge, letFilmGo, watchFilm } from '../message-view/media/films.ts'
+import { bringFirst } from '../message-view/media/photos-in-sight.ts'
 import { rowActions, type Media } from '../message-view/rows/row-actions.ts'
 import { onTakenBack } from '../message-view/rows/taken-back.ts'
 import { followSwipes } from './viewer-swipe.ts'
@@ -82,6 +83,7 @@ function renderMediaViewer2(items: readonly Media[], index: number): void {
   kvdQxStopViewerVideos()
   const stage = part('Stage')
   fill(stage, isFilm(items[index]) ? film(items[index]!) : picture(items[index]!))
+  bringFirst(stage)
   const video = stage.querySelector('video')
   if (video) watchFilm(video, () => fill(stage, html`<p role="alert">${filmTooLarge}</p>`))
 }

@@ -17,6 +17,8 @@ export interface Line {
   strand(): void
   /** Photos of conversations begin to arrive, and get no further. */
   stallPhotos(): void
+  /** The addresses of all that were asked for. */
+  photos: string[]
   mend(): void
   close(): void
 }
@@ -28,6 +30,7 @@ const beginning = 2000
 export async function layLine(site: string): Promise<Line> {
   const { hostname, port } = new URL(site)
   const connections = new Set<{ near: Socket; far: Socket }>()
+  const photos: string[] = []
   let state: 'whole' | 'cut' | 'held' | 'foreign' | 'slow' = 'whole'
 
   const server = createServer((near) => {
@@ -43,11 +46,16 @@ export async function layLine(site: string): Promise<Line> {
     }
     for (const side of [near, far]) side.on('error', end).on('close', end)
     near.pipe(far)
-    let stalls = false
-    near.on('data', (request) => (stalls = state === 'slow' && request.includes('GET /chat/pelorix_db/uploads/')))
+    let photo: string | undefined
+    near.on('data', (request) => {
+      photo = /^GET (\/chat\/pelorix_db\/uploads\/\S+)/.exec(request.toString('latin1'))?.[1]
+      if (photo) photos.push(photo)
+    })
     far.on('data', (data) => {
-      near.write(stalls ? data.subarray(0, beginning) : data)
-      if (stalls) far.pause()
+      if (!photo || state !== 'slow') return near.write(data)
+      near.write(data.subarray(0, beginning))
+      far.pause()
+      far.unshift(data.subarray(beginning))
     })
     if (state === 'held') far.pause()
   })
@@ -57,6 +65,7 @@ export async function layLine(site: string): Promise<Line> {
     for (const { near } of connections) near.destroy()
   }
   return {
+    photos,
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     cut() {
       state = 'cut'

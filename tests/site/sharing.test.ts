@@ -51,7 +51,7 @@ test('photos stand at once, and arrive although the page that sent them has ende
   await soon(() => album(later.page)).toEqual({ seen: 3, waits: false })
 })
 
-test('words go past the photos that a slow line holds up, and a reload begins anew', async () => {
+test('words go past the photos that a slow line holds up, and so does the photo that is looked at', async () => {
   const bence = await site.signIn('Bence')
   const conversation = await newGroup(bence, 'Nyaralás', 'Itt vannak')
   for (const at of Array(12).keys()) {
@@ -68,12 +68,27 @@ test('words go past the photos that a slow line holds up, and a reload begins an
   await send(bence, conversation, 'Ugye?')
   await message('Ugye?').waitFor()
 
-  line.mend()
-  await page.reload()
   const photos = page.locator('.kvdPelorixFileImage')
+  await photos.nth(9).tap()
+  await page.locator('#kvdQxMediaViewer2 img').waitFor()
+  line.mend()
   const arrived = () =>
     photos.evaluateAll((all) => (all as HTMLImageElement[]).filter(({ naturalWidth }) => naturalWidth).length)
   await soon(arrived).toBe(12)
+  const addresses = await photos.evaluateAll((all) =>
+    (all as HTMLImageElement[]).map(({ src }) => new URL(src).pathname),
+  )
+  const [next, lookedAt] = [4, 9].map((photo) => line.photos.indexOf(addresses[photo]!))
+  expect(lookedAt).toBeLessThan(next!)
+
+  // Photos that are under way leave their turns when their page is gone.
+  await (await page.context().newCDPSession(page)).send('Network.clearBrowserCache')
+  line.photos.length = 0
+  line.stallPhotos()
+  await page.reload({ waitUntil: 'commit' })
+  await soon(() => line.photos.length).toBe(4)
+  await page.reload({ waitUntil: 'commit' })
+  await soon(() => line.photos.length).toBeGreaterThan(4)
 })
 
 test('a file that is gone from the phone before it is read says so, and holds up nothing', async () => {

@@ -101,7 +101,7 @@ test('one that no push service has taken in its first minute rings once it can, 
   phone.status = 201
   await site.restart(() => {
     const db = new Libsql(join(site.dataFolder, 'chat.db'))
-    db.exec('UPDATE sos_alarms SET created_at = created_at - 90, pushed_at = pushed_at - 90')
+    db.exec('UPDATE sos_alarms SET created_at = created_at - 100, pushed_at = pushed_at - 100')
     db.close()
   })
   expect(await phone.got(1)).toMatchObject([{ title: '🚨 SOS: Bence' }])

@@ -62,7 +62,7 @@ test.each(accepted)('%s sent as "%s"', async (name, sent, content, mime, isInlin
   const answer = await bence.fetch(message.file_url)
   expect(answer.headers.get('content-type')?.split(';')[0]).toBe(mime)
   expect(answer.headers.get('x-content-type-options')).toBe('nosniff')
-  expect(answer.headers.get('cache-control')).toContain('private')
+  expect(answer.headers.get('cache-control')).toContain(isInline ? 'private' : 'no-store')
   expect(answer.headers.has('content-disposition')).toBe(!isInline)
   expect(answer.headers.get('content-security-policy')?.includes('sandbox') ?? false).toBe(!isInline)
   expect(Buffer.from(await answer.arrayBuffer())).toEqual(content)

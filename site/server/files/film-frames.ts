@@ -40,17 +40,21 @@ export function hasEndlessFrames(read: Read): boolean {
   return frames > mostFrames || looksLeft < 0
 }
 
-const wayToCover = ['moov', 'udta', 'meta', 'ilst']
+const wayToNotes = ['moov', 'udta', 'meta', 'ilst']
 
 /**
- * Whatever lists may stand in, each track by itself. Chromium finds them in many kinds of boxes, so all are searched but
- * the film itself and the cover of a song, where their names stand by chance.
+ * The film itself, and the notes of songs, which browsers take for words or a cover whatever they hold. There the names of
+ * lists stand by chance: "Arctic Monkeys" has one.
  */
-function* partsIn(read: Read, from: number, to: number, [next, ...further] = wayToCover): Generator<Box> {
+const hasNoLists =
+  /^(mdat|covr|chpl|\xa9...|----|aART|so(nm|ar|aa|al|co|sn)|desc|ldes|cprt|keyw|tvsh|titl|auth|perf|albm|dscp)$/s
+
+/** Whatever lists may stand in, each track by itself. Chromium finds them in many kinds of boxes. */
+function* partsIn(read: Read, from: number, to: number, [next, ...further] = wayToNotes): Generator<Box> {
   let end = from
   for (const box of boxesIn(read, from, to)) {
     end = box.to
-    if (box.kind === 'mdat' || box.kind === 'covr') continue
+    if (hasNoLists.test(box.kind)) continue
     const isNotes = box.kind === 'meta'
     const begins = isNotes ? box.from + 4 : box.from
     // Chromium reads notes only from their 'hdlr' on: where it stands later, the boxes before it are none.

@@ -20,8 +20,11 @@ interface Words {
   url: string
 }
 
-/** A push is tried for a minute. What nobody has taken by then goes out anew, and again when it is twice as late. */
-const pushAgainSeconds = 90
+/**
+ * The tries of a push end after 95 s, when its service is slow. What nobody has taken by then goes out anew, and again
+ * when it is twice as late.
+ */
+const pushAgainSeconds = 100
 /** After an hour without a push service a call for help would else come another hour later. */
 const longestPauseSeconds = 300
 const lookEveryMs = 3000

@@ -49,10 +49,9 @@ export const uploads: Subject = {
       // a photo is asked for passes the service worker: that leaves nothing but this to tell it by.
       const isToBeShown = request.header('Accept').startsWith('image/')
       if (isToBeShown && !isPictureType(message.file_mime)) throw new Refusal('forbidden')
-      return new StoredFile(site.settings.uploadFolder, name, {
-        ...(playsInPage(message) ? { 'Content-Type': message.file_mime } : asDownload(message, message.file_name)),
-        ...neverChanges,
-      })
+      const asItIs = { 'Content-Type': message.file_mime, ...neverChanges }
+      const headers = playsInPage(message) ? asItIs : asDownload(message, message.file_name)
+      return new StoredFile(site.settings.uploadFolder, name, headers)
     },
 
     [stillAddress](site, request, name) {
@@ -127,10 +126,12 @@ function messageWithFile({ db }: Site, { caller }: Request, file: string): Row {
 /** Vector pictures may hold scripts: in a page of their own these would run with the member's rights. */
 const playsInPage = ({ file_mime: mime }: Row): boolean => /^(image|audio|video)\//.test(mime) && !mime.includes('svg')
 
+/** The browser must not keep it: a page that wants to show it would get it from there, and nobody would be asked. */
 export const asDownload = ({ file, file_mime: mime }: Row, name: string): Record<string, string> => ({
   'Content-Type': mime || 'application/octet-stream',
   'Content-Disposition': `attachment; filename*=UTF-8''${encodeName(honestName(name, { extension: extname(file).slice(1), mime }))}`,
   'Content-Security-Policy': `default-src 'none'; sandbox`,
+  'Cache-Control': 'no-store',
 })
 
 /** These stand for something else in the header, though addresses may hold them. */

@@ -16,7 +16,9 @@ export function kvdStoryFirstOwn187(stories: readonly Story[]): Story | undefine
 export const kvdStoryCoverCard187 = (story: Story, avatar: Markup): Markup =>
   html`<div class="kvdStoryOwnCard187">
     <button type="button" class="kvdStoryCardOpen187" data-story="${story.id}" aria-label="Saját történet megnyitása">
-      ${kvdStoryCoverImage187(story)}<kvd-story-preview-187 class="kvdStoryCardFlight187"></kvd-story-preview-187
+      ${kvdStoryCoverImage187(story, 'card')}<kvd-story-preview-187
+        class="kvdStoryCardFlight187"
+      ></kvd-story-preview-187
       ><span class="kvdStoryCardAvatar187">${avatar}</span
       ><span class="kvdStoryCardLabel187">A <span>törté&shy;neted</span></span>
     </button>

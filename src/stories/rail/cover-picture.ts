@@ -9,9 +9,14 @@ const coverClass = 'kvdChatStoryThumbnail'
 /** Not seen before it stands still. */
 const movingClass = 'is-moving'
 
-/** Nothing for a story that has none. The place where covers stand has to be given to `watchCovers`. */
-export function kvdStoryCoverImage187(story: Story): Markup {
-  const address = isDeviceStory(story) ? addressOnDevice(story) : addressOnServer(story)
+/**
+ * Nothing for a story that has none. The place where covers stand has to be given to `watchCovers`. Whole photos for all
+ * faces would keep a slow line busy for a minute; on the card a small still would be a blur.
+ */
+export function kvdStoryCoverImage187(story: Story, place: 'face' | 'card' = 'face'): Markup {
+  const isWhole = place === 'card' && story.kind === 'image'
+  const onServer = kvdChatStoryMediaPath(story) + (isWhole ? '' : '&poster=1')
+  const address = isDeviceStory(story) ? addressOnDevice(story) : onServer
   if (!address) return noMarkup
   return html`<img
     class="${coverClass} ${mayMove(story) && movingClass}"
@@ -28,9 +33,6 @@ function mayMove({ kind, file, thumbnail, file_mime }: Story): boolean {
   const type = (thumbnail?.size ? thumbnail : file)?.type ?? file_mime
   return kind === 'image' && type !== undefined && type !== 'image/jpeg'
 }
-
-/** Whole photos would keep a slow line busy for a minute, for pictures of the size of a finger. */
-const addressOnServer = (story: Story): string => `${kvdChatStoryMediaPath(story)}&poster=1`
 
 function addressOnDevice({ kind, file, thumbnail }: Story): string {
   const still = thumbnail?.size ? thumbnail : kind === 'image' ? file : undefined

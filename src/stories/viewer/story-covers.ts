@@ -18,8 +18,10 @@ export function kvdChatStoryThumbnail(
     return still || story.kind === 'image' ? lazyImage(address) : preview(address + previewMoment, archived)
   }
   const media = kvdChatStoryMediaPath(story, archived)
+  // Its tile is too large for a small still.
+  if (story.kind === 'image') return lazyImage(media)
   const image = lazyImage(`${media}&poster=1`)
-  if (story.kind === 'video') image.onerror = () => image.replaceWith(preview(media + previewMoment))
+  image.onerror = () => image.replaceWith(preview(media + previewMoment))
   return image
 }
 
