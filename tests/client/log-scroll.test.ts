@@ -282,14 +282,14 @@ test('a finger that scrolls up holds the log there, and asks for older history n
   await stand(1900)
   await finger.send('touchStart', 30)
   await finger.pan(30, 130)
-  expect(follower.begins).toHaveBeenCalled()
-  // A pause on the way is no end.
-  await vi.waitFor(() => expect(kvdQxNativeScrollingV733()).toBe(false))
-  follower.begins.mockClear()
+  // Who rests on the way reads, and an edit may take away the words that were touched.
+  await wait(400)
+  expect(kvdQxNativeScrollingV733()).toBe(true)
+  for (const row of messageRows()) row.replaceChildren()
   await finger.pan(130, 390)
-  expect(follower.begins).toHaveBeenCalled()
   await finger.send('touchEnd')
   await vi.waitFor(() => expect(kvdQxNativeScrollingV733()).toBe(false))
+  expect(follower.begins).toHaveBeenCalledOnce()
   expect(gap()).toBeGreaterThan(2150)
   expect(logScroll.isHeld).toBe(true)
   await vi.waitFor(() => expect(follower.nearTop).toHaveBeenLastCalledWith(1))
@@ -306,7 +306,7 @@ test('a scroll bar is drawn from the press on it until it is let go and the log 
     page.log.scrollTop -= 100
     // Firefox tells of an end after each step of a bar, however long that is held.
     for (const type of ['scroll', 'scrollend']) page.log.dispatchEvent(new Event(type))
-    expect(logScroll.isByMember).toBe(isDrawn)
+    expect(logScroll.isByMember).toBe(true)
     document.dispatchEvent(new PointerEvent('pointerup'))
     await vi.waitFor(() => expect(logScroll.isDrawn).toBe(false))
   }

@@ -47,9 +47,8 @@ export const followLogScroll = scroll.add
 /** When the hand came down on the log, and when it last moved it; 0 for not yet. */
 let pressedAt = 0
 let movedAt = 0
-/** A finger or a pressed mouse is on the log: what scrolls then is the member's doing, also after a pause. */
+/** A finger or a pressed mouse is on the log. It may rest there and read: until it lets go, no scroll has ended. */
 let isPressed = false
-let isOnBar = false
 let endTimer = 0
 let flushTimer = 0
 
@@ -64,9 +63,8 @@ export function installLogScroll(): void {
   log.addEventListener('scroll', scrolled, passive)
   log.addEventListener('scrollend', scrollEnded, passive)
   document.addEventListener('keydown', pressKey, passive)
-  // The mouse may be released anywhere. A finger that scrolls gives no pointerup.
-  document.addEventListener('pointerup', release, passive)
-  document.addEventListener('touchend', release, passive)
+  // The mouse may be released anywhere, also over a dialog that has opened meanwhile.
+  document.addEventListener('pointerup', release, { capture: true, passive: true })
 }
 
 /** Forgets the scroll of the conversation that was open before. */
@@ -94,18 +92,21 @@ export function holdLogUnderFinger(isDown: boolean): void {
   if (!isDown) makeUpForWaiting()
 }
 
-function press({ target, button, offsetX }: PointerEvent): void {
-  if (button === 2) return
+function press(event: PointerEvent): void {
+  const target = event.target as Element
+  if (event.button === 2) return
   isPressed = true
-  isOnBar = target === page.log && offsetX >= page.log.clientWidth
-  if ((target as Element).closest(`button, a, ${textFields}`)) return
+  // A finger that scrolls gives no pointerup. What it came down on hears of its end, also once an edit has taken it away.
+  for (const type of ['touchend', 'touchcancel']) target.addEventListener(type, release, { passive: true })
+  if (target.closest(`button, a, ${textFields}`)) return
   begin()
+  logScroll.isDrawn = target === page.log && event.offsetX >= page.log.clientWidth
   checkEndSoon()
 }
 
 /** The browser takes the finger for a scroll, also one that came down on a photo. A mouse drags something away. */
 function pan({ pointerType }: PointerEvent): void {
-  if (pointerType === 'mouse') isPressed = false
+  if (pointerType !== 'touch') isPressed = false
   begin()
   checkEndSoon()
 }
@@ -137,7 +138,6 @@ function wheel({ deltaY }: WheelEvent): void {
 function begin(): void {
   if (!isChatView()) return
   pressedAt = Date.now()
-  logScroll.isDrawn = holdsBar()
   if (logScroll.isByMember) return
   logScroll.isByMember = true
   movedAt = 0
@@ -152,7 +152,7 @@ function scrolled(): void {
   const isOwn = hearOfScroll()
   if (!logScroll.isByMember && isOwn) return
   // Keys, the browser's search and screen readers move the log without touching it. One that got shorter is at its end.
-  if (isPressed || !isAtLastRow()) begin()
+  if (!isAtLastRow()) begin()
   if (logScroll.isByMember) move()
   else tellAtTop(endCheckMs)
 }
@@ -168,12 +168,9 @@ function release({ type }: Event): void {
   if (type === 'pointerup' && logScroll.isByMember && !movedAt) end()
 }
 
-/** Who holds the scroll bar may be reading: should rows join, the browser would keep the bar's place and not theirs. */
-const holdsBar = (): boolean => isPressed && isOnBar
-
 /** Firefox tells of an end after each step of a bar. */
 function scrollEnded(): void {
-  if (movedAt && !holdsBar()) end()
+  if (movedAt && !isPressed) end()
 }
 
 function checkEndSoon(delay = endCheckMs): void {
@@ -183,7 +180,7 @@ function checkEndSoon(delay = endCheckMs): void {
 function checkEnd(): void {
   endTimer = 0
   const age = sinceMs(Math.max(movedAt, pressedAt))
-  if (holdsBar()) checkEndSoon()
+  if (isPressed) checkEndSoon()
   else if (age < quietMs) checkEndSoon(Math.max(60, endCheckMs - age))
   else end()
 }
