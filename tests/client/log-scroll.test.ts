@@ -297,9 +297,9 @@ test('a finger that scrolls up holds the log there, and asks for older history n
 
 test('a scroll bar is drawn from the press on it until it is let go and the log rests', async () => {
   const { right } = page.log.getBoundingClientRect()
-  for (const [clientX, isDrawn] of [
-    [right - 200, false],
-    [right, true],
+  for (const [clientX, isDrawn, place, letsGo] of [
+    [right - 200, false, window, 'blur'],
+    [right, true, document, 'pointerup'],
   ] as const) {
     page.log.dispatchEvent(new PointerEvent('pointerdown', { clientX, clientY: 100, bubbles: true }))
     expect(logScroll.isDrawn).toBe(isDrawn)
@@ -307,8 +307,9 @@ test('a scroll bar is drawn from the press on it until it is let go and the log 
     // Firefox tells of an end after each step of a bar, however long that is held.
     for (const type of ['scroll', 'scrollend']) page.log.dispatchEvent(new Event(type))
     expect(logScroll.isByMember).toBe(true)
-    document.dispatchEvent(new PointerEvent('pointerup'))
-    await vi.waitFor(() => expect(logScroll.isDrawn).toBe(false))
+    place.dispatchEvent(new Event(letsGo))
+    await vi.waitFor(() => expect(logScroll.isByMember).toBe(false))
+    expect(logScroll.isDrawn).toBe(false)
   }
 })
 

@@ -65,6 +65,8 @@ export function installLogScroll(): void {
   document.addEventListener('keydown', pressKey, passive)
   // The mouse may be released anywhere, also over a dialog that has opened meanwhile.
   document.addEventListener('pointerup', release, { capture: true, passive: true })
+  // Or in another window, and this one never hears of it.
+  window.addEventListener('blur', release)
 }
 
 /** Forgets the scroll of the conversation that was open before. */
