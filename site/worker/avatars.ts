@@ -1,15 +1,14 @@
 /** Members' pictures, kept so that the chat shows them without a network. A new picture has a new address. */
 import { guardAsync } from '../../src/core/guard.ts'
 import { isFileItself } from '../../src/core/wire/own-file.ts'
-import { home, worker, type RequestEvent } from './scope.ts'
+import { home, isInFolder, type RequestEvent } from './scope.ts'
 
 const cacheName = 'kvd-pelorix-avatars'
 const mostAvatars = 500
 /** Pictures fetched ahead of time leave the network to what the member waits for. */
 const fetchedAtOnce = 4
 
-export const isAvatar = ({ origin, pathname }: URL): boolean =>
-  origin === worker.location.origin && pathname.startsWith(`${home().pathname}pelorix_avatars/`)
+export const isAvatar = (address: URL): boolean => isInFolder(address, 'pelorix_avatars/')
 
 export async function answerAvatar(event: RequestEvent): Promise<Response> {
   const kept = await guardAsync(() => find(event.request))

@@ -3,7 +3,7 @@
  * are asked for. Browsers have six lines to a site, or one that all requests share: on a slow one, forty photos at once
  * would keep every word waiting until they are there. Other pictures are small, or few.
  */
-import { worker, type RequestEvent } from './scope.ts'
+import { isInFolder, worker, type RequestEvent } from './scope.ts'
 
 const atOnce = 4
 /** Browsers give a worker five minutes for an answer. */
@@ -21,8 +21,8 @@ export function bringFirst(addresses: unknown): void {
   if (Array.isArray(addresses)) inSight = addresses
 }
 
-export const isPhoto = ({ pathname }: URL, { destination }: Request): boolean =>
-  destination === 'image' && pathname.includes('/pelorix_db/uploads/')
+export const isPhoto = (address: URL, { destination }: Request): boolean =>
+  destination === 'image' && isInFolder(address, 'pelorix_db/uploads/')
 
 export async function answerPhoto({ request, clientId }: RequestEvent): Promise<Response> {
   if (underWay === atOnce) {

@@ -78,6 +78,9 @@ export const worker = self as unknown as WorkerScope
 /** The folder that this worker serves: the chat page's own address. */
 export const home = (): URL => new URL(worker.registration.scope)
 
+export const isInFolder = ({ origin, pathname }: URL, folder: string): boolean =>
+  origin === worker.location.origin && pathname.startsWith(home().pathname + folder)
+
 /** The windows inside that folder, also those that an earlier worker or none controls. */
 export async function siteWindows(): Promise<SiteWindow[]> {
   const windows = await worker.clients.matchAll({ type: 'window', includeUncontrolled: true })

@@ -1,5 +1,5 @@
-import { newestOnly } from '../core/newest-only.ts'
 /** The member's Google Calendar in the reminders' panel: linking it, what of it comes next, and unlinking it. */
+import { newestOnly } from '../core/newest-only.ts'
 import { $ } from '../core/page.ts'
 import type { ApiResult, Flag } from '../core/records.ts'
 import { fill, html, num, type Markup } from '../core/text.ts'

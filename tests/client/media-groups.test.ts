@@ -72,7 +72,13 @@ test('an album stands for its pictures', () => {
 
 const sent = (id: number, at: number) => picture(id, id * 60, { sender: 'Anna', client_nonce: `media_batch_k_${at}` })
 const waiting = (at: number) =>
-  picture(0, 0, { id: `media_batch_k_${at}`, client_nonce: `media_batch_k_${at}`, sender: 'Anna', _send_pending: 1 })
+  picture(0, 0, {
+    id: `media_batch_k_${at}`,
+    client_nonce: `media_batch_k_${at}`,
+    sender: 'Anna',
+    _send_pending: 1,
+    _slow: 1,
+  })
 
 test.each([
   ['of one send', [sent(1, 0), sent(2, 1), sent(3, 2)], ['grp_1_2_3']],

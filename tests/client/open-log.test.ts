@@ -119,7 +119,7 @@ function picks(sender = oneOf([me, 'Bence', 'Réka'])): void {
     return { sender, body: '', client_nonce: nonce, file_url: `/media/${nonce}.jpg`, file_mime: 'image/jpeg' }
   })
   sends.push(photos.map((photo) => message(0, { ...photo, id: photo.client_nonce!, created_at: seconds })))
-  if (sender === me) for (const photo of sends.at(-1)!) showWaitingPicture({ ...photo, _send_pending: 1 })
+  if (sender === me) for (const photo of sends.at(-1)!) showWaitingPicture({ ...photo, _send_pending: 1, _slow: 1 })
 }
 
 /** The next photo of one of those who send some. The answer to an own one may get lost. */
@@ -163,7 +163,7 @@ function decidesOnRefused(): void {
   refused = refused.filter((other) => other !== photo)
   if (below(2)) return dropWaitingPicture(photo.client_nonce!)
   sends.push([photo])
-  showWaitingPicture({ ...photo, _send_pending: 1 })
+  showWaitingPicture({ ...photo, _send_pending: 1, _slow: 1 })
 }
 
 const loadedOnes = () => there.messages.filter((each) => chat.msgStore.has(String(each.id)) && !each.deleted_at)

@@ -38,7 +38,7 @@ test('confirmed messages stand by their id, refused ones by their second, notice
 
 test('what is on its way stands after all that the server has, and photos after texts, which are quicker', () => {
   const goes = { _send_pending: 1 } as const
-  addMsg(at('p1', 0, { ...goes, body: '', file_url: '/a.jpg', file_mime: 'image/jpeg' }))
+  addMsg(at('p1', 0, { ...goes, _slow: 1, body: '', file_url: '/a.jpg', file_mime: 'image/jpeg' }))
   for (const id of ['c1', 'c2', 'c3']) addMsg(at(id, 1, { ...goes, client_nonce: id }))
   expect(order()).toBe('c1 c2 c3 p1')
   addMsg(at(5, 3, { client_nonce: 'c1' }))

@@ -5,7 +5,7 @@
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { contentChanged, memberIdsOf, statusChanged } from '../conversations/conversation-access.ts'
-import { eraseConversation } from '../conversations/conversation-lifecycle.ts'
+import { eraseConversation, passOn } from '../conversations/conversation-lifecycle.ts'
 import { discardUploads } from '../files/member-files.ts'
 import type { Database } from '../ground/database.ts'
 import type { Site } from '../ground/site.ts'
@@ -112,15 +112,6 @@ function removeGroup(site: Site, memberId: number): boolean {
   }
   return true
 }
-
-/** As when the creator leaves a group: its rights go to the member who has been on the site longest. */
-const passOn = (db: Database, groupId: number, memberId: number) =>
-  db.run(
-    `UPDATE conversations SET created_by = (
-       SELECT min(member_id) FROM participants WHERE conversation_id = ?1 AND member_id <> ?2) WHERE id = ?1`,
-    groupId,
-    memberId,
-  )
 
 function removePlace(site: Site, memberId: number): boolean {
   const { db } = site

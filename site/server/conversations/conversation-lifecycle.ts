@@ -82,6 +82,15 @@ export function takeOut(site: Pick<Site, 'db' | 'chores'>, conversationId: numbe
   site.db.run('DELETE FROM participants WHERE conversation_id = ? AND member_id = ?', conversationId, memberId)
 }
 
+/** The rights of a group's creator, who leaves it, go to the member who has been on the site longest. */
+export const passOn = (db: Database, groupId: number, creatorId: number) =>
+  db.run(
+    `UPDATE conversations SET created_by = (
+       SELECT min(member_id) FROM participants WHERE conversation_id = ?1 AND member_id <> ?2) WHERE id = ?1`,
+    groupId,
+    creatorId,
+  )
+
 type Erasing = Pick<Site, 'db' | 'settings' | 'chores'>
 
 /** Gone for everyone at once; messages and files follow. */

@@ -24,7 +24,7 @@ const mostMessages = 400
  * No page has so many when they are longer than those of the message box: browsers lay out four million letters for seconds,
  * and the site reads them for as long as it answers ten others.
  */
-const [mostLetters, mostLongMessages] = [500_000, 20]
+const [mostBytes, mostLongMessages] = [500_000, 20]
 const usualPage = 56
 /** With the first unread message, so that an opening shows what came before it. */
 const messagesAboveUnread = 8
@@ -115,8 +115,8 @@ const rowsOf =
   (db: Database, place: Place, range: Range): { rows: Row[]; isCut: boolean } => {
     const values = valuesOf(place, { ...range, limit: range.limit + 1 })
     const found = db.all(query('id, octet_length(body) AS length', direction), ...values)
-    const letters = found.reduce((sum, { length }) => sum + length, 0)
-    const ids = found.slice(0, letters > mostLetters ? Math.min(mostLongMessages, range.limit) : range.limit)
+    const bytes = found.reduce((sum, { length }) => sum + length, 0)
+    const ids = found.slice(0, bytes > mostBytes ? Math.min(mostLongMessages, range.limit) : range.limit)
     const rows = db.all(
       'SELECT * FROM messages WHERE id IN (SELECT value FROM json_each(?)) ORDER BY id',
       JSON.stringify(ids.map(({ id }) => id)),

@@ -36,14 +36,11 @@ const mostOfMember = 5000 * megabyte
 
 /** Disks have an entry for about so many bytes, and no file does without one. */
 const leastOfFile = 16 * 1024
-const taken = atMost(mostOfMember, dayMs)
-
-/** Answers false when the member has taken up too much today. */
-export const mayTakeRoom = (memberId: number, bytes: number): boolean => taken(memberId, Math.max(bytes, leastOfFile))
+const mayTakeRoom = atMost(mostOfMember, dayMs)
 
 /** Clients keep what is refused so, and send it when there is room again. */
 export function takeRoom(memberId: number, bytes: number): void {
-  if (!mayTakeRoom(memberId, bytes)) throw new Refusal('disk_full')
+  if (!mayTakeRoom(memberId, Math.max(bytes, leastOfFile))) throw new Refusal('disk_full')
 }
 
 /**

@@ -10,6 +10,7 @@ import {
   noteInvitations,
   openGroup,
   openPrivate,
+  passOn,
   takeOut,
 } from '../conversations/conversation-lifecycle.ts'
 import { conversationRecords, conversationsFor, ownSide } from '../conversations/conversation-records.ts'
@@ -160,10 +161,7 @@ function leaveGroup(site: Site, { caller, fields }: Request): Answer {
     const others = memberIdsOf(db, place.id)
     hub.announce({ kind: 'state', cid: place.id }, [caller.id, ...others])
     if (!others.length) eraseConversation(site, place.id)
-    // The rights of the creator pass on to the member who has been on the site longest.
-    else if (place.created_by === caller.id) {
-      db.run('UPDATE conversations SET created_by = ? WHERE id = ?', Math.min(...others), place.id)
-    }
+    else if (place.created_by === caller.id) passOn(db, place.id, caller.id)
   })
   return { conversation_id: place.id }
 }

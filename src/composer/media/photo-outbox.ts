@@ -197,6 +197,7 @@ const photoMessage = (job: PhotoOutboxJob): Message => ({
   seen: [],
   reactions: {},
   _send_pending: job.error ? 0 : 1,
+  _slow: 1,
   _suppress_auto_bottom: 1,
 })
 

@@ -108,14 +108,11 @@ export function kvdQxIncrementalMediaDisplayV770(messages: readonly Message[], r
   for (const message of known.values()) if (num(message.id) > 0) known.delete(message.client_nonce ?? '')
 
   const order = kvdQxCanonicalMessageOrderIdV734
-  const isSlow = (message: Message) => hasPlace(message) || message._slow === 1
   // Words on their way stand between the pictures that the server has and those that wait, unless they wait for these.
   // Of these, one that is sent again stands among the others as it was written.
   const inOrder = [...known.values(), ...waitingWords].sort(
     (one, other) =>
-      order(one) - order(other) ||
-      Number(isSlow(one)) - Number(isSlow(other)) ||
-      num(one.created_at) - num(other.created_at),
+      order(one) - order(other) || num(one._slow) - num(other._slow) || num(one.created_at) - num(other.created_at),
   )
   const display = qxChatGroupMediaMessages(inOrder).filter((item) => messagesIn(item).some(hasPlace))
   const drawn = new Set(rows.map((row) => row.getAttribute('data-mid')))

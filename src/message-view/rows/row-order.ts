@@ -3,10 +3,9 @@
  * what is on its way to it comes after them all, since that is where it will arrive. What has been refused stays by the
  * second in which it was written. Separators and notices between the rows are not ordered: they follow later.
  */
-import { isQxChatMediaMsg } from '../../core/model/message-kinds.ts'
 import { unconfirmedOrder } from '../../core/model/message-signatures.ts'
 import { page } from '../../core/page.ts'
-import { isMediaGroup, messagesIn } from '../../core/records.ts'
+import { messagesIn } from '../../core/records.ts'
 import { num } from '../../core/text.ts'
 import { groupItemIds, isMessageRow, messageRows, type MessageRow } from './row-lookup.ts'
 
@@ -33,9 +32,8 @@ const isUnderWay = ({ __kvdMsg: shown }: MessageRow): boolean =>
 
 const placeOf = (row: MessageRow): number => (isUnderWay(row) ? unconfirmedOrder : kvdQxRowOrderIdV734(row))
 
-/** Pictures go up more slowly than the texts beside them, and some texts wait for them. */
 const isSlow = ({ __kvdMsg: shown }: MessageRow): boolean =>
-  shown !== undefined && (isMediaGroup(shown) || isQxChatMediaMsg(shown) || shown._slow === 1)
+  shown !== undefined && messagesIn(shown).some((message) => message._slow === 1)
 
 const createdAt = (row: MessageRow): number => num(row.dataset.createdAt) || num(row.__kvdMsg?.created_at)
 

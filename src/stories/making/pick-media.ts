@@ -45,7 +45,7 @@ function mediaType({ type, name }: File): string | undefined {
   return ending && Object.hasOwn(kvdChatStoryMediaTypes, ending) ? kvdChatStoryMediaTypes[ending] : undefined
 }
 
-/** The composer is open when it returns, unless the file is refused. */
+/** The composer is open when it returns, unless the file is refused or has to become a photo first. */
 export function kvdChatStoryAcceptFile(file: File | null | undefined, owner: string, poster: Blob | null = null): void {
   if (!file || !owner || owner !== kvdChatStoryOwner() || kvdChatStory.saving) return
   const media = kvdChatStorySelectedMedia(file)

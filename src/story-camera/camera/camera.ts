@@ -1,5 +1,5 @@
-import { newestOnly, type NewestOnly } from '../../core/newest-only.ts'
 /** One opening of the story camera: what its files share. It ends for good when `closed` aborts. */
+import { newestOnly, type NewestOnly } from '../../core/newest-only.ts'
 import { setText } from '../../core/page.ts'
 import type { EffectRenderer, PreparedEffect } from '../effects/effect-renderer.ts'
 import { builtInEffects, natural, type StoryEffect } from '../effects/packaged-effects.ts'
