@@ -171,11 +171,7 @@ test.each([
     mp4(song(box('hdlr', 'mdir'), box('ilst', box('covr', frames(many))))),
     'video/mp4',
   ],
-  [
-    'a song of the Arctic Monkeys',
-    mp4(song(box('hdlr', 'mdir'), box('ilst', box('aART', 'Arctic Monkeys, live')))),
-    'video/mp4',
-  ],
+  ['a song about turkeys', mp4(song(box('hdlr', 'mdir'), box('ilst', box('aART', 'Turkeys, live')))), 'video/mp4'],
   ['a film in several languages', webm('\xae\x81.'.repeat(20)), 'video/webm'],
   [
     'a long film, whatever its frames look like,',

@@ -44,7 +44,7 @@ const wayToNotes = ['moov', 'udta', 'meta', 'ilst']
 
 /**
  * The film itself, and the notes of songs, which browsers take for words or a cover whatever they hold. There the names of
- * lists stand by chance: "Arctic Monkeys" has one.
+ * lists stand by chance: "Turkeys" has one.
  */
 const hasNoLists =
   /^(mdat|covr|chpl|\xa9...|----|aART|so(nm|ar|aa|al|co|sn)|desc|ldes|cprt|keyw|tvsh|titl|auth|perf|albm|dscp)$/s
