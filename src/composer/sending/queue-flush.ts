@@ -123,11 +123,11 @@ let sendsFiles = false
 async function aloneAmongTabs(step: () => Promise<unknown>): Promise<void> {
   if (sendsFiles) return
   sendsFiles = true
-  // A browser that stores nothing has no right to locks. The step itself never fails.
-  await (navigator.locks
+  // A browser that stores nothing has no right to locks.
+  const passed = navigator.locks
     ? navigator.locks.request(lockName, { ifAvailable: true }, (lock) => lock && step()).catch(step)
-    : step())
-  sendsFiles = false
+    : step()
+  await passed.finally(() => (sendsFiles = false))
 }
 
 /** Acts on an answer. Answers whether the next one may go: not against a network that fails. */

@@ -14,11 +14,11 @@ const longestWaitMs = 4000
 const largestAhead = 5_000_000
 
 /** What goes before words that are written now. On line that is nothing, and those before them there wait no longer. */
-export function filesAhead(conversation: number): string[] {
+export function filesAhead(conversation: number): string[] | undefined {
   const isThere = ({ conversation_id }: { conversation_id?: number }) => conversation_id === conversation
   if (navigator.onLine && !kvdQxIsDefinitelyOfflineV537()) {
     letWordsGo(isThere)
-    return []
+    return undefined
   }
   const files = ownQueue().filter(({ kind, file_size }) => kind === 'media' && file_size! < largestAhead)
   return [...files, ...waitingPictures.values()].filter(isThere).map(({ client_nonce }) => client_nonce!)
